@@ -219,6 +219,7 @@ test('notes in a folder of any name fill the pages that have nothing else, unles
   const texts = new Map([
     ['卷一 潮下城/第1章 大人物.md', '潮。'],
     ['012 世界.md', '雾。'],
+    ['反派.md', '雾里走来一个人。'],
     ['资料/世界.md', '# 潮下城'],
     ['资料/力量设定.md', '# 听潮'],
     ['资料/人物设定.md', '# 人物\n## 洛恩'],

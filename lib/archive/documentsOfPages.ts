@@ -3,7 +3,7 @@ import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/sc
 import { plainName } from '../../shared/simplified';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { stripFileExtension } from '../manuscript';
-import { subjectOf } from './personNames';
+import { partOfMany, subjectOf } from './personNames';
 
 /** What authors call the folders and documents that feed a page, the likelier names first. */
 const PAGE_NAMES: readonly (readonly [page: string, names: readonly string[]])[] = [
@@ -74,7 +74,10 @@ export function documentsOfPage(
     folder !== home && pageCalled((usual) => usual === plainName(folder)) === 'settings';
   const own = [home, ...[...found.keys()].filter(isOfWorld)].flatMap((one) => found.get(one) ?? []);
   const atTop = found.get('') ?? [];
-  const isFound = own.length > 0 || atTop.some((path) => pageNamedBy(path, false) === page.id);
+  // 反派.md has a few of the people at most, and may as well be a chapter.
+  const isWhole = (path: string) =>
+    pageNamedBy(path, false) === page.id && !partOfMany(stripFileExtension(path));
+  const isFound = own.length > 0 || atTop.some(isWhole);
   // Notes may as well lie in a folder of any name: 资料/人物. Where several hold some, one may tell of another work.
   const others = [...found].filter(([folder]) => folder !== '' && folder !== REFERENCE_FOLDER);
   const elsewhere = isFound || others.length > 1 ? [] : others.flatMap(([, notes]) => notes);

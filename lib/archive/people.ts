@@ -129,12 +129,7 @@ function readTables(text: string, file: string, title: string, read: ReadTitle):
       return people.flatMap(({ names: [name], kind: own }, at) => {
         if (!name) return [];
         const kind = cells.map(partIn).find(Boolean) ?? own;
-        const words = cells.filter((_, other) => other !== column).join(' ');
-        const source = {
-          file,
-          heading: written[at]?.names[0] ?? name,
-          ...(!fields.title && { words }),
-        };
+        const source = { file, heading: written[at]?.names[0] ?? name };
         const role: ArchiveRole = { name, source, ...(kind && { kind }), ...fields };
         const whole = people.length === 1 ? plainTitle(read(cell)) : name;
         return { role, text: told.join('\n'), whole };
@@ -278,26 +273,16 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
   return playing(part, cards.length > 0 || !name ? cards : [cardOf(name)]);
 }
 
-/** Fewer characters than these, such as "（待补）", tell nobody from others. */
-const TELLING_WORDS = 8;
-
-/** With all that the document says of somebody, and what it says first where it names no position. */
+/** With all that the document says of somebody. */
 function withFacts({ role, text }: Card): ArchiveRole {
-  if (!role.source) return role;
   const told = stripFrontMatter(text);
   const rows = parseKeyValues(told).map(({ value }) => value);
   const sentences = told
     .split('\n')
     .filter((line) => !/^\s*[#|]/.test(line) && !parseKeyValues(line).length);
-  const first = sentences.find((line) => line.length >= TELLING_WORDS)?.trim();
-  const words = role.title ? undefined : (role.source.words ?? first);
   const facts = factsIn([role.title ?? '', ...rows, ...sentences]);
-  return {
-    ...role,
-    source: { ...role.source, ...(words && { words }) },
-    // A position alone may soon be that of somebody else.
-    ...(facts && facts !== role.title && { facts }),
-  };
+  // A position alone may soon be that of somebody else.
+  return facts && facts !== role.title ? { ...role, facts } : role;
 }
 
 /** The people of a novel's character document: an index of many, or the file of one. */

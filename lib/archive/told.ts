@@ -51,8 +51,9 @@ export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): T
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
   return {
-    roles: (characters?.roles ?? []).map(({ name, title, source, facts }) => {
-      const trait = title ?? source?.words?.replaceAll(name, '');
+    roles: (characters?.roles ?? []).map(({ name, title, source, facts: said = '' }) => {
+      const facts = said.replaceAll(name, '');
+      const trait = title ?? facts;
       return { key: name, name, ...(trait && { trait }), ...(facts && { facts }), source };
     }),
     rules: (settings?.rules ?? []).map(({ title, note = '', subrules = [], source }) => {
@@ -87,7 +88,7 @@ export function rememberGone(
 }
 
 /** A document of one's own mostly bears the name, and gets the new one too. */
-const hasOwnDocument = ({ within, name, source }: Told) =>
+export const hasOwnDocument = ({ within, name, source }: Told) =>
   within === undefined && source?.file.includes(name);
 const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
 
@@ -101,41 +102,67 @@ export function contradict(one: Told, { trait: other }: Told): boolean {
   return !wordsOf(one).some((word) => other.includes(word));
 }
 
-const factsOf = ({ facts, trait = '' }: Told): readonly string[] =>
-  (facts ?? trait).split('\n').filter(Boolean);
+const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
+  new Set((facts ?? trait).split('\n').filter(Boolean));
 
 /** How much is told of both. */
-function countFacts(one: Told, other: Told): number {
-  const known = new Set(factsOf(one));
-  return factsOf(other).filter((fact) => known.has(fact)).length;
+export function countFacts(one: Told, other: Told): number {
+  const known = factsOf(one);
+  return [...factsOf(other)].filter((fact) => known.has(fact)).length;
 }
 
-/** The one of which most is told that is told of another as well: of several acts, some may be new. */
-export function likestOf<T extends Told>(things: readonly T[], thing: T): T | undefined {
-  const counts = things.map((other) => {
-    const shared = countFacts(thing, other);
-    const isMost = shared * 2 > Math.min(factsOf(thing).length, factsOf(other).length);
-    return isMost ? shared : 0;
-  });
-  const most = Math.max(...counts);
-  const isAlone = most > 0 && counts.indexOf(most) === counts.lastIndexOf(most);
-  return isAlone ? things[counts.indexOf(most)] : undefined;
+/** What is told of more than so many, such as "待补充", tells nobody from others. */
+const MANY = 10;
+
+/** Tells of which things how much is told that is told of another as well. */
+function sharedWith<T extends Told>(things: readonly T[]) {
+  const facts = things.flatMap((thing) => Array.from(factsOf(thing), (fact) => ({ fact, thing })));
+  const telling = groupBy(facts, ({ fact }) => fact);
+  return (other: Told): ReadonlyMap<T, number> => {
+    const told = [...factsOf(other)].map((fact) => telling.get(fact) ?? []);
+    const shared = told.filter(({ length }) => length <= MANY).flat();
+    return new Map(
+      Array.from(
+        groupBy(shared, ({ thing }) => thing),
+        ([thing, { length }]) => [thing, length],
+      ),
+    );
+  };
 }
+
+/** Whether that is most of what is told of one: of several acts, some may be new. */
+const isMost = (shared: number, one: Told, other: Told): boolean =>
+  shared * 2 > Math.min(factsOf(one).size, factsOf(other).size);
+
+/** Finds the only one of these that is most like another. */
+export function likestOf<T extends Told>(things: readonly T[]) {
+  const shared = sharedWith(things);
+  return (thing: T): T | undefined => {
+    const like = [...shared(thing)].filter(([other, count]) => isMost(count, thing, other));
+    const most = Math.max(...like.map(([, count]) => count));
+    const [likest, another] = like.filter(([, count]) => count === most);
+    return another ? undefined : likest?.[0];
+  };
+}
+
+/** Whoever is described otherwise is somebody else. */
+const isOther = (one: Told, other: Told): boolean =>
+  contradict(one, other) ||
+  Boolean(one.facts && other.facts && !isMost(countFacts(one, other), one, other));
 
 /**
  * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.
  * One fact is less than a name, since positions change hands.
  */
-const findTaken =
-  <T extends Told>(now: readonly T[], before: readonly T[]) =>
-  (thing: Told, was: Told): boolean => {
+function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
+  const [toldNow, toldBefore] = [sharedWith(now), sharedWith(before)];
+  return (thing: T, was: T): boolean => {
     if (thing.facts === was.facts && thing.trait === was.trait) return false;
-    const own = countFacts(thing, was) + 1;
-    return (
-      now.some((other) => countFacts(other, was) > own) ||
-      before.some((other) => countFacts(thing, other) > own)
-    );
+    const [present, former] = [toldNow(was), toldBefore(thing)];
+    const own = Math.max(present.get(thing) ?? 0, former.get(was) ?? 0);
+    return Math.max(...present.values(), ...former.values()) > own + 1;
   };
+}
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
 function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
@@ -165,7 +192,10 @@ export function knowAgain<T extends Told>(
     known.set(thing, was);
     found.add(was);
   };
-  const pair = (traceOf: (thing: T) => string | undefined, isOther: typeof contradict) => {
+  const pair = (
+    traceOf: (thing: T) => string | undefined,
+    isAnother: (thing: T, was: T) => boolean,
+  ) => {
     const gone = groupBy(
       before.filter((thing) => !found.has(thing)),
       traceOf,
@@ -178,7 +208,7 @@ export function knowAgain<T extends Told>(
       if (!trace || came.length !== former.length || !isOrdered) continue;
       for (const [index, thing] of came.entries()) {
         const was = former[index];
-        if (was && !isOther(thing, was)) know(thing, was);
+        if (was && !isAnother(thing, was)) know(thing, was);
       }
     }
   };
@@ -187,16 +217,17 @@ export function knowAgain<T extends Told>(
   if (known.size === now.length) return known;
   pair(({ name }) => name, isTaken);
   const came = now.filter((thing) => !known.has(thing));
-  const gone = before.filter((thing) => !found.has(thing));
+  const formerOf = likestOf(before.filter((thing) => !found.has(thing)));
+  const presentOf = likestOf(came);
   for (const thing of came) {
-    const was = likestOf(gone, thing);
-    if (was && likestOf(came, was) === thing) know(thing, was);
+    const was = formerOf(thing);
+    if (was && presentOf(was) === thing) know(thing, was);
   }
-  pair(({ source }) => placeKey(source), contradict);
+  pair(({ source }) => placeKey(source), isOther);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),
   ]);
-  pair((thing) => gaps.get(thing), contradict);
+  pair((thing) => gaps.get(thing), isOther);
   return known;
 }

@@ -7,8 +7,6 @@ import type { ProjectScene } from './project';
 export interface ArchiveSource {
   readonly file: string;
   readonly heading: string;
-  /** How it begins to tell of somebody whose position it does not name. */
-  readonly words?: string;
 }
 
 /** Something of which the documents told when the archive last followed them. */
@@ -26,6 +24,8 @@ export interface Told {
   readonly trait?: string;
   /** All that they say of a person or a rule, each fact in a line of its own. */
   readonly facts?: string;
+  /** How often notes name it besides: who is cut is not told of there. */
+  readonly mentions?: number;
   /** A digest of each thing that they said of it: what the archive only repeats, it says as they do now. */
   readonly said?: Readonly<Record<string, string>>;
 }

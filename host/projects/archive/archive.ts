@@ -16,7 +16,7 @@ import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, readListed, type Skeleton } from './skeleton';
+import { buildProjectSiteBase, type Skeleton } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -47,8 +47,11 @@ async function withCheckedCover(
   return { ...domain, ...(checked && { cover: checked }) };
 }
 
-async function buildSkeleton(project: ProjectRecord): Promise<Skeleton> {
-  const skeleton = await buildProjectSiteBase(project);
+async function buildSkeleton(
+  project: ProjectRecord,
+  stored: ProjectDomain | null,
+): Promise<Skeleton> {
+  const skeleton = await buildProjectSiteBase(project, stored);
   await letOthersIn();
   return skeleton;
 }
@@ -75,7 +78,7 @@ export async function applyProjectSiteUpdateFromRun(
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildSkeleton(project);
+      const skeleton = await buildSkeleton(project, stored);
       const seeded = extendFromSkeleton(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
@@ -91,17 +94,11 @@ export async function applyProjectSiteUpdateFromRun(
   return { content, updated: updated ?? false };
 }
 
-const arrange = async (
-  project: ProjectRecord,
-  looked: ProjectDomain,
-  skeleton: Skeleton,
-): Promise<ProjectDomain> => arrangeAsDocuments(looked, skeleton, await readListed(project));
-
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildSkeleton(project);
-    return arrange(project, lookAtDocuments(stored, skeleton), skeleton);
+    const skeleton = await buildSkeleton(project, stored);
+    return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
@@ -113,14 +110,14 @@ async function buildOrFollow(project: ProjectRecord) {
   const hasChanged = await changeProjectDomain(project.id, async (stored) => {
     isBuilding = stored === null;
     if (isBuilding) notifyDomainRefreshing(project.id, true);
-    const skeleton = await buildSkeleton(project);
+    const skeleton = await buildSkeleton(project, stored);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;
     const looked = lookAtDocuments(stored, skeleton);
     // Whatever a drama's documents say of people and rules holds at once.
     const isDrama = project.scene === 'short-drama';
-    const domain = isDrama ? await arrange(project, looked, skeleton) : looked;
+    const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;
     const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
     current = isSame ? stored : domain;
     return isSame ? null : domain;

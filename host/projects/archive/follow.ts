@@ -1,13 +1,12 @@
 import { createHash } from 'node:crypto';
 import { inOrderOfNumbers, volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone } from '../../../lib/archive/told';
+import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   ArchiveSource,
   PlotAct,
   PlotDoc,
   PlotVolume,
-  ProjectArchive,
   ProjectDomain,
   Told,
   ToldThings,
@@ -15,9 +14,10 @@ import type {
   WorldSubrule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
+import { withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows } from './merge';
-import type { VolumeFacts } from './skeleton';
+import type { Skeleton, VolumeFacts } from './skeleton';
 
 const digestOf = (value: unknown): string =>
   createHash('sha256').update(JSON.stringify(value)).digest('base64url').slice(0, 12);
@@ -260,8 +260,7 @@ function followVolumes(
  */
 export function followNamesAndPlaces(
   domain: ProjectDomain,
-  documents: ProjectArchive,
-  facts: VolumeFacts,
+  { domain: { archive: documents }, facts, listed }: Skeleton,
 ): ProjectDomain {
   const met = meetDocuments(domain, documents);
   const { characters, settings, plot } = domain.archive;
@@ -299,7 +298,8 @@ export function followNamesAndPlaces(
     }),
     acts: met.acts.map(({ thing, key }) => ({ ...thing, key })),
   };
-  const told = rememberGone(present, domain.told, archive);
+  const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));
+  const told = rememberGone(mentioned, domain.told, archive);
   if (people.renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });
   renameForOthers(followed, people.renamed);

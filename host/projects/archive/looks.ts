@@ -1,7 +1,6 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { contradict, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
-import { groupBy } from '../../../shared/groupBy';
+import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
   ArchiveSource,
@@ -14,6 +13,7 @@ import type {
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
+import { isListed } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
@@ -136,9 +136,9 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
-function followDocuments(domain: ProjectDomain, { domain: read, isComplete, facts }: Skeleton) {
-  if (!isComplete) return domain;
-  const followed = followNamesAndPlaces(domain, read.archive, facts);
+function followDocuments(domain: ProjectDomain, skeleton: Skeleton) {
+  if (!skeleton.isComplete) return domain;
+  const followed = followNamesAndPlaces(domain, skeleton);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
@@ -166,11 +166,7 @@ const sourcesOf = ({ source, docs = [] }: Row) =>
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
  * moved into a list, a table or a note that feeds no page. A note that says something else there only mentions them.
  */
-export function arrangeAsDocuments(
-  stored: ProjectDomain,
-  skeleton: Skeleton,
-  listed: readonly Told[],
-): ProjectDomain {
+export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
   const { settings, characters, plot } = stored.archive;
@@ -181,8 +177,6 @@ export function arrangeAsDocuments(
     ...others
   } = readAsStored(skeleton, stored);
 
-  const places = groupBy(listed, ({ name }) => name);
-
   /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
   const arrange = <T extends Row>(
     list: keyof ToldThings,
@@ -190,15 +184,10 @@ export function arrangeAsDocuments(
     rows: readonly T[] = [],
   ): readonly T[] => {
     const gone = told?.[list].filter(({ source }) => !source) ?? [];
-    const said = groupBy([...gone, ...thingsIn(stored.archive)[list]], ({ key }) => key);
     const isGone = (row: Row) => {
-      const key = keyOf(row) ?? '';
-      const names = [key, ...sourcesOf(row).map(({ heading }) => heading)];
-      const mentions = names.flatMap((name) => places.get(name) ?? []);
-      // An outline may have been written anew.
-      const isOther = (place: Told) =>
-        said.get(key)?.every((one) => one.within === undefined && contradict(one, place));
-      return gone.some((one) => one.key === key) && mentions.every(isOther);
+      const one = gone.find(({ key }) => key === keyOf(row));
+      const [source] = sourcesOf(row);
+      return one !== undefined && !isListed({ ...one, source }, skeleton.listed);
     };
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));

@@ -53,9 +53,11 @@ function find(
   const others = rows.filter(({ key }) => !told.has(key));
   const renamedFrom = knowRenamed(known, documented, rows);
   // What the agent has read in a list may get a name and a document of its own at once. The list stays where it is.
-  const described = others.flatMap((row) => (row.facts ? { ...row, source: undefined } : []));
+  const described = likestOf<Told>(
+    others.flatMap(({ source: _, ...row }) => (row.facts ? row : [])),
+  );
   const describedAs = (thing: Told) =>
-    others.some(({ name }) => name === thing.name) ? undefined : likestOf(described, thing);
+    others.some(({ name }) => name === thing.name) ? undefined : described(thing);
   return now.map((thing) => {
     const former = known.get(thing) ?? renamedFrom(thing) ?? describedAs(thing);
     const { source, name } = former ?? thing;

@@ -59,19 +59,27 @@ test.each([
 });
 
 test.each([
-  ['- 方雨桐，法医，话多', ['许砚', '方雨桐']],
-  ['| 方雨桐 | 27 |', ['许砚', '方雨桐']],
-  ['- 方雨桐：第三章交报告', ['许砚']],
-])('whose document is gone: "%s" leaves %j', async (line, names) => {
+  ['says who she is', '- 方雨桐，法医，话多', '- 方雨桐，法医，话多', ['许砚', '方雨桐']],
+  [
+    'has told of her all along',
+    '| 方雨桐 | 实习法医 |',
+    '| 方雨桐 | 实习法医 |',
+    ['许砚', '方雨桐'],
+  ],
+  ['has taken her in', '', '| 方雨桐 | 27 |', ['许砚', '方雨桐']],
+  ['has named her all along', '| 方雨桐 | 许砚 |', '| 方雨桐 | 许砚 |', ['许砚']],
+  ['says what happened', '', '- 方雨桐：第三章交报告', ['许砚']],
+])('whose document is gone while a note %s', async (_, before, after, names) => {
   const { id, folderPath } = await createProject({ name: '沉渡' });
   const document = (name: string, title: string) => `# ${name}\n- 身份：${title}\n`;
   await writeDocuments(folderPath, {
     '人物/许砚.md': document('许砚', '刑警'),
     '人物/方雨桐.md': document('方雨桐', '实习法医'),
-    '案卷.md': line,
+    '案卷.md': before,
   });
   await rescanProjectDomain(id);
   await rm(join(folderPath, '人物/方雨桐.md'));
+  await writeDocuments(folderPath, { '案卷.md': after });
   await rescanProjectDomain(id);
   const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
   expect(characters?.roles?.map(({ name }) => name)).toEqual(names);

@@ -61,6 +61,7 @@ async function readDocuments(work: Work) {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
     facts: new Map(),
+    listed: new Map(),
   };
 }
 
@@ -175,7 +176,7 @@ async function playHistory(seed: number): Promise<void> {
     }
     const documents = await readDocuments(work);
     domain = lookAtDocuments(domain, documents);
-    if (random(3) === 0) domain = arrangeAsDocuments(domain, documents, []);
+    if (random(3) === 0) domain = arrangeAsDocuments(domain, documents);
     const names = new Set(everything().map(({ name }) => name));
     const marks = rowsOf(domain.archive).filter(({ name = '', mark }) => mark && names.has(name));
     expect(marks.map(({ name, mark }) => `${name} ${mark}`).sort(), `seed ${seed}`).toEqual(

@@ -1,25 +1,14 @@
-import { type HeadingNode, parseByHeading, withoutBold } from '../../../lib/archive/headings';
+import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
-import {
-  buildDomain,
-  buildManuscript,
-  groupDramaDocuments,
-  type WorkDocuments,
-} from '../../../lib/archive/skeleton';
+import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
-import { mapWithConcurrency } from '../../../shared/concurrency';
-import type {
-  PlotVolume,
-  ProjectArchive,
-  ProjectDomain,
-  Told,
-} from '../../../shared/records/archive';
+import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
-import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shared/wordCounts';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/existence';
 import { readWorkFile } from '../../disk/workFiles';
 import { writtenStory } from '../placeholders';
+import { type Listed, readListed } from './listed';
 import { listProjectPaths } from './projectScan';
 
 /** The documents of a folder. Whoever builds on them can ask whether all could be read. */
@@ -28,47 +17,18 @@ export async function documentsOf(
 ): Promise<WorkDocuments & { readonly areComplete: () => boolean }> {
   const { paths, isComplete } = await listProjectPaths(root);
   let areComplete = isComplete;
-  const read = (path: string) =>
-    readWorkFile(root, path).then(decodeDocument, (error) => {
-      areComplete &&= isMissing(error);
-      return '';
-    });
+  const texts = new Map<string, Promise<string>>();
+  const read = (path: string) => {
+    const text =
+      texts.get(path) ??
+      readWorkFile(root, path).then(decodeDocument, (error) => {
+        areComplete &&= isMissing(error);
+        return '';
+      });
+    texts.set(path, text);
+    return text;
+  };
   return { paths, read, areComplete: () => areComplete };
-}
-
-/** What a heading, a line of a list or a cell of a table begins with or has in brackets, and what it says beside that. */
-const listedIn = (line: string): readonly Told[] =>
-  line.split('|').flatMap((cell) => {
-    const text = withoutBold(cell).replace(/^[\s#>*+-]+|^\s*[0-9]+[.、]\s*|[\s#]+$/g, '');
-    const names = /^(([^\s，,：:（(]+)[^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text)?.slice(1) ?? [];
-    return [text, ...names.filter(Boolean)].map((name) => ({
-      key: name,
-      name,
-      trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
-    }));
-  });
-
-/**
- * Whatever the notes list, also those that feed no page. A drama's delivery repeats its people, and its source has
- * others.
- */
-export async function readListed(project: ProjectRecord): Promise<readonly Told[]> {
-  const documents = await documentsOf(project.folderPath);
-  const roles = project.scene === 'short-drama' && (await groupDramaDocuments(documents));
-  const apart = roles ? [...roles.delivery, ...roles.source] : [];
-  const others = new Set(apart.map(({ path }) => path));
-  const notes = documents.paths.filter(
-    (path) =>
-      /\.(?:md|markdown|txt)$/i.test(path) &&
-      !others.has(path) &&
-      !isOldDraft(path) &&
-      !path.startsWith(`${REFERENCE_FOLDER}/`) &&
-      classifyProjectFile(path) !== 'manuscript',
-  );
-  const listed = await mapWithConcurrency(notes, 8, async (path) =>
-    (await documents.read(path)).split('\n').flatMap(listedIn),
-  );
-  return listed.flat();
 }
 
 export interface ChapterScan {
@@ -87,6 +47,7 @@ export interface Skeleton {
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
   readonly facts: VolumeFacts;
+  readonly listed: Listed;
 }
 
 /** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
@@ -120,14 +81,15 @@ async function factsOf(
   );
 }
 
-export async function buildProjectSiteBase({
-  name,
-  scene,
-  description,
-  folderPath,
-}: ProjectRecord): Promise<Skeleton> {
+/** What the documents tell, and where notes name whatever these or the archive have. */
+export async function buildProjectSiteBase(
+  { name, scene, description, folderPath }: ProjectRecord,
+  stored: ProjectDomain | null = null,
+): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
   const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
-  return { domain, isComplete: documents.areComplete(), facts };
+  const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
+  const listed = await readListed(documents, scene === 'short-drama', archives);
+  return { domain, isComplete: documents.areComplete(), facts, listed };
 }
