@@ -131,51 +131,47 @@ function diffMiddle(
   if (oldLines.length === 0 || newLines.length === 0) {
     return [...deletions(oldLines, oldOffset), ...insertions(newLines, newOffset)];
   }
-  const width = newLines.length + 1;
-  if ((oldLines.length + 1) * width > diffCellLimit) {
+  if ((oldLines.length + 1) * (newLines.length + 1) > diffCellLimit) {
     return diffByAnchors(oldLines, newLines, oldOffset, newOffset);
   }
-  const lengths = commonLengths(oldLines, newLines, width);
-  const cell = (row: number, column: number) => lengths[row * width + column] ?? 0;
-  const rows: DiffLine[] = [];
-  let i = 0;
-  let j = 0;
-  while (i < oldLines.length && j < newLines.length) {
-    const content = oldLines[i] as string;
-    const inserted = newLines[j] as string;
-    if (content === inserted) {
-      rows.push({ kind: 'equal', content, oldLine: oldOffset + i + 1, newLine: newOffset + j + 1 });
-      i += 1;
-      j += 1;
-    } else if (cell(i + 1, j) >= cell(i, j + 1)) {
-      rows.push({ kind: 'delete', content, oldLine: oldOffset + i + 1 });
-      i += 1;
-    } else {
-      rows.push({ kind: 'insert', content: inserted, newLine: newOffset + j + 1 });
-      j += 1;
-    }
-  }
-  return [
-    ...rows,
-    ...deletions(oldLines.slice(i), oldOffset + i),
-    ...insertions(newLines.slice(j), newOffset + j),
-  ];
+  const steps = align(oldLines.length, newLines.length, (i, j) =>
+    oldLines[i] === newLines[j] ? 1 : 0,
+  );
+  return steps.map(([i, j]) => ({
+    kind: i === undefined ? 'insert' : j === undefined ? 'delete' : 'equal',
+    content: (i === undefined ? newLines[j ?? 0] : oldLines[i]) as string,
+    ...(i !== undefined && { oldLine: oldOffset + i + 1 }),
+    ...(j !== undefined && { newLine: newOffset + j + 1 }),
+  }));
 }
 
-function commonLengths(
-  oldLines: readonly string[],
-  newLines: readonly string[],
-  width: number,
-): Uint32Array {
-  const lengths = new Uint32Array((oldLines.length + 1) * width);
-  for (let i = oldLines.length - 1; i >= 0; i -= 1) {
-    for (let j = newLines.length - 1; j >= 0; j -= 1) {
-      const at = i * width + j;
-      lengths[at] =
-        oldLines[i] === newLines[j]
-          ? (lengths[at + width + 1] ?? 0) + 1
-          : Math.max(lengths[at + width] ?? 0, lengths[at + 1] ?? 0);
+/**
+ * Two lists in their order, step by step: one of each list that belong together, or one that stands alone. Of all
+ * ways it is the one whose pairs are worth most; where several are, those of the first list go first.
+ */
+export function align(
+  count: number,
+  otherCount: number,
+  worthOf: (index: number, other: number) => number,
+): (readonly [number | undefined, number | undefined])[] {
+  const width = otherCount + 1;
+  const worth = new Uint32Array((count + 1) * width);
+  const at = (i: number, j: number) => worth[i * width + j] ?? 0;
+  for (let i = count - 1; i >= 0; i -= 1) {
+    for (let j = otherCount - 1; j >= 0; j -= 1) {
+      const own = worthOf(i, j);
+      const paired = own && own + at(i + 1, j + 1);
+      worth[i * width + j] = Math.max(paired, at(i + 1, j), at(i, j + 1));
     }
   }
-  return lengths;
+  const steps: (readonly [number | undefined, number | undefined])[] = [];
+  let [i, j] = [0, 0];
+  while (i < count || j < otherCount) {
+    const own = i < count && j < otherCount && worthOf(i, j);
+    if (own && own + at(i + 1, j + 1) === at(i, j)) steps.push([i++, j++]);
+    else if (j === otherCount || (i < count && at(i + 1, j) >= at(i, j + 1))) {
+      steps.push([i++, undefined]);
+    } else steps.push([undefined, j++]);
+  }
+  return steps;
 }

@@ -44,6 +44,30 @@ describe('two texts side by side', () => {
     expect(rows.every(({ kind }) => kind === 'replace')).toBe(true);
   });
 
+  test('a paragraph that says the same in other words stands beside the old one', () => {
+    const previous = [
+      '雾很重，桥上有人。',
+      '',
+      '他没有回头。',
+      '',
+      '沈砚把刀放在桌上。',
+      '',
+      '钟响了三下。',
+      '',
+      '',
+    ];
+    const next = [
+      '桥上有人，雾很重，他没有动。',
+      '',
+      '沈砚把刀搁在桌上。',
+      '',
+      '外面钟响了三下。',
+      '',
+    ];
+    const rows = ['~1/1', '=2/2', '-3/', '-4/', '~5/3', '=6/4', '~7/5', '=8/6', '-9/'];
+    expect(compare(previous, next).map(inShort)).toEqual(rows);
+  });
+
   test('two changes at the ends of a long text are two changes', () => {
     const book = numbered(900).flatMap((line) => [line, '']);
     const next = book.with(0, '改').toSpliced(1790, 0, '又一行', '');

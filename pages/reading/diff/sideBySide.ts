@@ -1,4 +1,4 @@
-import { type DiffLine, diffLines, linesOf } from '../../../shared/lineDiff';
+import { align, type DiffLine, diffLines, linesOf } from '../../../shared/lineDiff';
 import { splitUnifiedDiff } from './unifiedDiff';
 
 export interface ComparedRow {
@@ -28,35 +28,61 @@ export interface DiffTexts {
 
 export const isBlank = (text = ''): boolean => text.trim() === '';
 
+/** Above this size, what was written anew stands beside the old text in its order. */
+const MOST_PAIRS = 200_000;
+
+/** Neighbouring characters, since Chinese leaves no spaces between words. */
+const pairsIn = ({ content }: DiffLine): ReadonlySet<string> => {
+  const text = content.trim();
+  return new Set(Array.from(text, (sign, at) => `${sign}${text[at + 1]}`));
+};
+
+/** Of two paragraphs, how much is said in both; nothing of a paragraph and a blank line. */
+function countShared(removed: readonly DiffLine[], added: readonly DiffLine[]) {
+  const [old, fresh] = [removed.map(pairsIn), added.map(pairsIn)];
+  return (i: number, j: number): number => {
+    const [one, other] = [old[i], fresh[j]];
+    if (!one || !other || (one.size === 0) !== (other.size === 0)) return 0;
+    return 1 + [...one].filter((pair) => other.has(pair)).length;
+  };
+}
+
+function rowOf(old: DiffLine | undefined, fresh: DiffLine | undefined): ComparedRow {
+  const isEqual = old?.content === fresh?.content;
+  return {
+    kind: isEqual ? 'equal' : old && fresh ? 'replace' : old ? 'delete' : 'insert',
+    ...(old && { oldContent: old.content, oldLine: old.oldLine }),
+    ...(fresh && { newContent: fresh.content, newLine: fresh.newLine }),
+  };
+}
+
 /** Puts each removed line beside the added one that took its place. */
+function pairChanged(lines: readonly DiffLine[]): ComparedRow[] {
+  const removed = lines.filter(({ kind }) => kind !== 'insert');
+  const added = lines.filter(({ kind }) => kind !== 'delete');
+  if (removed.length === lines.length || added.length === lines.length) {
+    return lines.map((line) =>
+      rowOf(line.kind === 'insert' ? undefined : line, line.kind === 'delete' ? undefined : line),
+    );
+  }
+  if (removed.length * added.length > MOST_PAIRS) {
+    const count = Math.max(removed.length, added.length);
+    return Array.from({ length: count }, (_, i) => rowOf(removed[i], added[i]));
+  }
+  const steps = align(removed.length, added.length, countShared(removed, added));
+  return steps.map(([i = -1, j = -1]) => rowOf(removed[i], added[j]));
+}
+
+/** Only lines with words part one change from the next: blank ones stand between all paragraphs. */
 function pairDiffRows(lines: readonly DiffLine[]): ComparedRow[] {
   const rows: ComparedRow[] = [];
-  let removed: DiffLine[] = [];
-  let added: DiffLine[] = [];
-  const flush = () => {
-    for (let i = 0; i < Math.max(removed.length, added.length); i += 1) {
-      const old = removed[i];
-      const fresh = added[i];
-      rows.push({
-        kind: old && fresh ? 'replace' : old ? 'delete' : 'insert',
-        ...(old && { oldContent: old.content, oldLine: old.oldLine }),
-        ...(fresh && { newContent: fresh.content, newLine: fresh.newLine }),
-      });
-    }
-    removed = [];
-    added = [];
-  };
-  for (const line of lines) {
-    if (line.kind === 'delete') removed.push(line);
-    else if (line.kind === 'insert') added.push(line);
-    else {
-      flush();
-      const { content, oldLine, newLine } = line;
-      rows.push({ kind: 'equal', oldContent: content, oldLine, newContent: content, newLine });
-    }
+  let start = 0;
+  for (const [at, line] of lines.entries()) {
+    if (line.kind !== 'equal' || isBlank(line.content)) continue;
+    rows.push(...pairChanged(lines.slice(start, at)), rowOf(line, line));
+    start = at + 1;
   }
-  flush();
-  return rows;
+  return [...rows, ...pairChanged(lines.slice(start))];
 }
 
 /** Leaves out long unchanged stretches, save for the lines next to a change. */
@@ -83,17 +109,17 @@ function foldUnchangedRows(rows: readonly ComparedRow[]): SideBySideRow[] {
   return folded;
 }
 
-/** The rows of a comparison. Of a very long text the diff holds only the places that have changed. */
-export function sideBySideRows({ diff, previousContent, nextContent }: DiffTexts): SideBySideRow[] {
-  const compare = (previous?: string, next?: string, oldOffset = 0, newOffset = 0) =>
-    foldUnchangedRows(
-      pairDiffRows(diffLines(linesOf(previous), linesOf(next), oldOffset, newOffset)),
-    );
+/** Two texts line by line. Of a very long text the diff holds only the places that have changed. */
+export function compareTexts({ diff, previousContent, nextContent }: DiffTexts): DiffLine[][] {
   const parts = splitUnifiedDiff(diff);
   if (previousContent === undefined && nextContent === undefined) {
-    return parts.flatMap((part) =>
-      compare(part.previous, part.next, part.oldOffset, part.newOffset),
+    return parts.map(({ previous, next, oldOffset, newOffset }) =>
+      diffLines(linesOf(previous), linesOf(next), oldOffset, newOffset),
     );
   }
-  return compare(previousContent ?? parts[0]?.previous, nextContent ?? parts[0]?.next);
+  const [previous, next] = [previousContent ?? parts[0]?.previous, nextContent ?? parts[0]?.next];
+  return [diffLines(linesOf(previous), linesOf(next))];
 }
+
+export const sideBySideRows = (texts: DiffTexts): SideBySideRow[] =>
+  compareTexts(texts).flatMap((lines) => foldUnchangedRows(pairDiffRows(lines)));

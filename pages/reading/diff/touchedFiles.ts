@@ -2,7 +2,7 @@ import { isImagePath } from '../../../shared/fileKinds';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { changesOf } from '../../stores/fileChanges';
-import { type DiffTexts, isBlank, sideBySideRows } from './sideBySide';
+import { compareTexts, type DiffTexts, isBlank } from './sideBySide';
 
 export interface LineCounts {
   readonly additions: number;
@@ -15,14 +15,14 @@ export interface TouchedFile extends LineCounts {
   readonly changes: readonly ProjectFileChange[];
 }
 
-/** The lines that the side-by-side view marks as changed, as a reader would count them. */
+/** The lines that have changed, as a reader would count them. */
 export function countChangedLines(texts: DiffTexts): LineCounts {
-  const changed = sideBySideRows(texts).flatMap((row) =>
-    row.kind === 'fold' || row.kind === 'equal' ? [] : [row],
-  );
+  const lines = compareTexts(texts)
+    .flat()
+    .filter(({ content }) => !isBlank(content));
   return {
-    additions: changed.filter(({ newContent }) => !isBlank(newContent)).length,
-    deletions: changed.filter(({ oldContent }) => !isBlank(oldContent)).length,
+    additions: lines.filter(({ kind }) => kind === 'insert').length,
+    deletions: lines.filter(({ kind }) => kind === 'delete').length,
   };
 }
 
