@@ -1,10 +1,10 @@
 import type { DesktopAuthState } from '../../shared/records/account';
-import type { ProjectDomain } from '../../shared/records/archive';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { AnswerReception, RunCancellation } from '../../shared/records/run';
 import type { QuestionAnswer } from '../../shared/records/runEvent';
 import { localAiBridge } from '../relay/localAiBridge';
 import type { AskUserBroker } from './brokers/askUserBroker';
+import type { PromptAssemblyOptions } from './prompts/openClawPrompt';
 import type { SpentLimits } from './run/stopLoss';
 
 /** How every stopped run ends. The pages know it by this text, whatever the bridge puts before it. */
@@ -33,8 +33,8 @@ export interface ActiveAgentRun {
   spent?: SpentLimits | undefined;
   /** What it had done to the files when the last round of its goal ended. */
   changes?: readonly ProjectFileChange[];
-  /** The work's archive as its first step is to find it. */
-  archive?: Promise<ProjectDomain | null> | undefined;
+  /** What its first step is told of the work's archive. */
+  archive?: Promise<Partial<PromptAssemblyOptions>> | undefined;
   /** The documents that it was told to read again. */
   toldUnseen?: readonly string[];
   /** The work's documents that were not in UTF-8 when it began. */

@@ -39,8 +39,8 @@ export interface PromptAssemblyOptions {
   readonly hostAskUserTool?: HostTool;
   readonly hostSubagentTool?: HostTool & { readonly parentRunToken: string };
   readonly hostProjectSiteTool?: HostTool;
-  readonly projectSiteSitemap: string;
-  readonly projectSiteAuditHint: string;
+  readonly projectSiteSitemap?: string;
+  readonly projectSiteAuditHint?: string;
   readonly goalDirective?: string;
   /** What the work's folder has to say of itself. */
   readonly projectInstructions: string;

@@ -6,7 +6,6 @@ import type { Listener } from '../../channels';
 import { desktop } from '../../desktop/port';
 import { reachFolder } from '../../disk/reachFolder';
 import { resolveLocalExpertInput } from '../../experts/localExperts';
-import { readFollowedDomain } from '../../projects/archive/archive';
 import { filesBefore } from '../../projects/runRecords';
 import { setRoomAside } from '../../projects/spareRoom';
 import { isBookContainer } from '../../projects/stateRoots';
@@ -38,6 +37,7 @@ import { findChanges } from './runChanges';
 import { normalizeAgentRunInput } from './runInput';
 import { markActiveRun, markRun } from './runLatency';
 import { nameConversation, storeReply } from './storeReply';
+import { readArchiveNotes } from './turnPrompt';
 
 export interface RunStartOptions {
   /** Whether the caller has given the run up meanwhile. */
@@ -172,7 +172,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
     if (!run.branch) beginRootRunWindow(project.id, run.id);
     // It takes its time in a long work, as does all that comes before the first prompt.
     if (!run.branch && !isBookContainer(project)) {
-      run.active.archive = readFollowedDomain(project).catch(() => null);
+      run.active.archive = readArchiveNotes(project);
     }
     markRun(run, 'project.snapshot.before.start');
     files = await followProjectFiles(

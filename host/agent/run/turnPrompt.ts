@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { inOneLine } from '../../../shared/paths';
 import type { ConversationMessage } from '../../../shared/records/conversation';
+import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import type { AppConfig } from '../../../shared/records/shell';
@@ -121,6 +122,16 @@ ${lines.join('\n')}
 `;
 }
 
+/** Says as much of the work's archive as can be read. */
+export async function readArchiveNotes(project: ProjectRecord) {
+  const archive = readFollowedDomain(project).catch(() => null);
+  const audit = archive.then((domain) => buildArchiveAuditHint(domain, project.folderPath));
+  const [projectSiteSitemap, projectSiteAuditHint] = await Promise.all(
+    [archive.then(projectSiteSitemapText), audit].map((text) => text.catch(() => '')),
+  );
+  return { projectSiteSitemap, projectSiteAuditHint };
+}
+
 /** Gathers what the agent has to know for this turn, and puts its prompt together. */
 export async function writeTurnPrompt(
   run: AgentRun,
@@ -139,23 +150,20 @@ export async function writeTurnPrompt(
   const input = withSkillScope(message, project.scene);
   // What a helper changes counts for the run that it works for, and a container holds no work.
   const isForAuthor = !isHiddenBranch(input) && !isBookContainer(project);
-  const archive = isForAuthor ? (run.active.archive ?? readFollowedDomain(project)) : undefined;
+  const archive = isForAuthor ? (run.active.archive ?? readArchiveNotes(project)) : undefined;
   run.active.archive = undefined;
   const [
     skills,
     referenceDetails,
     messages,
-    sitemap,
-    auditHint,
+    archiveNotes,
     projectInstructions,
     authorInstructions,
   ] = await Promise.all([
     readSkills(input, run),
     readReferenceSummaries(input, project),
     readConversation(project.id, conversationId),
-    archive?.then(projectSiteSitemapText).catch(() => '') ?? '',
-    archive?.then((domain) => buildArchiveAuditHint(domain, project.folderPath)).catch(() => '') ??
-      '',
+    archive,
     readProjectInstructions(project),
     readCodexInstructions(),
   ]);
@@ -186,8 +194,7 @@ export async function writeTurnPrompt(
       : undefined,
     hostAskUserTool: offered('inkloom_ask_user'),
     hostProjectSiteTool: offered('inkloom_project_site_update'),
-    projectSiteSitemap: sitemap,
-    projectSiteAuditHint: auditHint,
+    ...archiveNotes,
     goalDirective,
     projectInstructions,
     otherEncodings: run.active.otherEncodings,
