@@ -8,7 +8,7 @@ import { toolDefinitions } from './toolDefinitions';
 
 /** Hears a model think, speak and call, and what it is answered; each of them is awaited. */
 export interface ReasoningHooks {
-  /** The agent program waits for the model from now on. Its first question goes out meanwhile. */
+  /** The agent program waits for the model from now on. */
   onAsked?(): Promise<void>;
   onDelta(delta: string, itemId: string): Promise<void>;
   onDone(text: string, itemId: string): Promise<void>;

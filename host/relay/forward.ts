@@ -182,10 +182,8 @@ async function forwardOnce(
   const body = isTranslated ? translate(parsed) : received;
   claimOperation(request.headers['x-inkloom-operation-id'], run.operations);
   if (isTranslated) {
-    const isHeard = run.reasoning?.onAsked?.();
-    const answered = answeredCalls(parsed as JsonRecord);
-    if (answered.length > 0) await isHeard;
-    for (const call of answered) await run.reasoning?.onAnswered?.(call);
+    await run.reasoning?.onAsked?.();
+    for (const call of answeredCalls(parsed as JsonRecord)) await run.reasoning?.onAnswered?.(call);
   }
 
   const requestId = randomUUID();

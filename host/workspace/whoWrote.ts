@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, copyingFiles } from '../disk/documents';
 import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
@@ -91,8 +92,8 @@ interface Watcher {
 /** A work's folder, for as long as somebody compares its files. */
 interface Folder {
   readonly watchers: Set<Watcher>;
-  /** Each file's time and size at the last look. */
-  seen?: ReadonlyMap<string, string>;
+  /** Each file's time and size at the last look, or in the first snapshot. */
+  seen?: ReadonlyMap<string, Pick<FileDigest, 'mtimeMs' | 'size'> | null | undefined>;
 }
 
 const folders = new Map<string, Folder>();
@@ -100,19 +101,19 @@ const folders = new Map<string, Folder>();
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
-  if (!folder) return;
+  if (!folder?.seen) return;
   const paths = await inThread('listCompared', project.folderPath);
   // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
   if (paths.length === 0 || paths.some((path) => /(?:^|\/)$/.test(path))) return;
   const details = await describeWorkFiles(project.folderPath, paths);
-  const now = new Map(
-    paths.map((path, index) => [path, `${details[index]?.mtimeMs} ${details[index]?.size}`]),
-  );
-  const { seen = now } = folder;
+  const now = new Map(paths.map((path, index) => [path, details[index]]));
+  const { seen } = folder;
   folder.seen = now;
-  const changed = [...new Set([...seen.keys(), ...now.keys()])].filter(
-    (path) => seen.get(path) !== now.get(path),
-  );
+  const changed = [...new Set([...seen.keys(), ...now.keys()])].filter((path) => {
+    const [before, after] = [seen.get(path), now.get(path)];
+    const isThere = seen.has(path) && now.has(path);
+    return !isThere || before?.mtimeMs !== after?.mtimeMs || before?.size !== after?.size;
+  });
   const texts = await snapshotFiles(project, changed);
   for (const path of changed) {
     const left = texts.get(path);
@@ -127,13 +128,17 @@ async function look(project: ProjectRecord): Promise<void> {
 export const changeSteps = (
   project: ProjectRecord,
   runId: string,
-  change: (steps: RunWindow['steps']) => void = () => {},
+  change: (steps: RunWindow['steps']) => void,
 ): Promise<void> =>
   // No save comes between what is read and what is noted of it.
   changingDocuments(project.id, async () => {
+    const steps = stepsAtWork(runId) ?? new Map();
+    const next = new Map(steps);
+    change(next);
+    // While the same ones are at work, a later look tells as much.
+    if (isDeepStrictEqual(next, steps)) return;
     await look(project).catch(() => {});
-    const steps = stepsAtWork(runId);
-    if (steps) change(steps);
+    change(steps);
   });
 
 /** A long text is kept nowhere but with the run that began before it. */
@@ -195,9 +200,7 @@ export function watchWriters(
     paths: (): Iterable<string> => writings.keys(),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */
     async snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot> {
-      const looked = changeSteps(project, runId);
-      // Nothing is known yet that the first look could be compared with.
-      if (earlier) await looked;
+      if (earlier) await changingDocuments(project.id, () => look(project).catch(() => {}));
       await copyingFiles(project.id, async () => {});
       recent = new Map();
       const snapshot = new Map(await snapshotProjectFiles(project, earlier));
@@ -209,6 +212,7 @@ export function watchWriters(
         else snapshot.delete(path);
       }
       first ??= snapshot;
+      folder.seen ??= snapshot;
       return snapshot;
     },
     end() {

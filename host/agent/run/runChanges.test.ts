@@ -130,6 +130,11 @@ const writers = {
     await appendFile(chapter(), '甲');
     await end();
   },
+  'another program while 甲 makes ready': async ({ own }: Runs) => {
+    const { end } = await openTurn(own);
+    await appendFile(chapter(), '外');
+    await end();
+  },
   'another program while 甲 asks its author': ({ own }: Runs) =>
     duringWait(own, () => appendFile(chapter(), '外')),
   'another program while 甲 reads': ({ own }: Runs) =>
@@ -173,6 +178,7 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
   [[], ['甲 in the background'], 'its own', '雾'],
   [[], ['甲 without a word of it'], 'its own', '雾'],
+  [[], ['another program while 甲 makes ready'], 'unconfirmed', '雾'],
   [[], ['another program while 甲 asks its author'], 'unconfirmed', '雾'],
   [[], ['another program while 甲 reads'], 'unconfirmed', '雾'],
   [[], ['甲', 'another program while 甲 reads'], 'its own', '雾甲外'],
@@ -319,7 +325,7 @@ test('runs that were killed with their host are told apart like those that ended
   for (const place of places) await followProjectFiles(project, place);
   // What another program wrote meanwhile was never theirs.
   await writeFile(synchronised, '雾外');
-  await changeSteps(project, first);
+  await changeSteps(project, first, (steps) => steps.set('its command', undefined));
   for (const place of places) {
     await vi.waitFor(async () =>
       expect((await readKeptSnapshot(join(place, 'texts')))?.get('外.md')?.size).toBe(6),

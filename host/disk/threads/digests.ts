@@ -10,6 +10,8 @@ export interface FileDigest {
   /** SHA-256 of all bytes. */
   readonly hash: string;
   readonly size: number;
+  /** When the disk says that it was written. */
+  readonly mtimeMs?: number;
   /** Whether it is text in UTF-8. Nobody looks into a file that still has its known digest. */
   readonly isText: boolean;
   /**
@@ -66,15 +68,16 @@ const digestFile = (
   known: string | undefined,
   keep: ReturnType<typeof textKeeper>,
 ): FileDigest | undefined =>
-  readPages(path, (readOn) => {
+  readPages(path, (readOn, { mtimeMs }) => {
     const bytes = readOn();
-    if (bytes.length > MAX_KEPT_BYTES) return digestLongFile(bytes, readOn);
+    if (bytes.length > MAX_KEPT_BYTES) return { ...digestLongFile(bytes, readOn), mtimeMs };
     // In one step: for a short text, making ready to go on takes longer than the digest itself.
     const digest = hash('sha256', bytes);
     const isNew = digest !== known && isText(bytes);
     return {
       hash: digest,
       size: bytes.length,
+      mtimeMs,
       isText: isNew,
       text: isNew ? keep(bytes) : undefined,
     };

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync, type Stats } from 'node:fs';
 import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
 import { WITHOUT_WAITING } from '../plainFile';
 
@@ -26,11 +26,14 @@ function fillPage(file: number): Buffer {
  * Gives `use` a function that reads the file on, a page at a time; the bytes hold until its next
  * call. None for what cannot be read, such as a file that went away meanwhile.
  */
-export function readPages<T>(path: string, use: (readOn: () => Buffer) => T): T | undefined {
+export function readPages<T>(
+  path: string,
+  use: (readOn: () => Buffer, details: Stats) => T,
+): T | undefined {
   try {
     const file = openFile(path);
     try {
-      return use(() => fillPage(file));
+      return use(() => fillPage(file), fstatSync(file));
     } finally {
       closeSync(file);
     }
