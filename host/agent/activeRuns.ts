@@ -37,10 +37,8 @@ export interface ActiveAgentRun {
   archive?: Promise<Partial<PromptAssemblyOptions>> | undefined;
   /** The documents that it was told to read again. */
   toldUnseen?: readonly string[];
-  /** The work's documents that were not in UTF-8 when it began. */
-  otherEncodings?: readonly string[];
-  /** Those in traditional characters, where others are in simplified ones. */
-  traditional?: readonly string[];
+  /** In what the work's documents were written when it began. */
+  files?: Pick<PromptAssemblyOptions, 'otherEncodings' | 'traditional'>;
   /** Where a run may last as long as it gets somewhere: whether it has, since this was last asked. */
   hasGotOn?: () => Promise<boolean>;
   /** What the agent has said so far in its current turn. */

@@ -6,7 +6,6 @@ import { createBreather } from '../../shared/breathe';
 import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { isTraditional } from '../../shared/simplified';
 import { inNameOrder } from '../../shared/sorting';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
@@ -119,24 +118,6 @@ export interface FollowedFiles {
   end(): Promise<void>;
 }
 
-/** So much of a document shows in which writing it is. */
-const ENOUGH_BYTES = 900;
-
-/** The documents in traditional characters, unless all are. */
-async function findTraditional(snapshot: ProjectFileSnapshot): Promise<string[]> {
-  const breathe = createBreather();
-  const found: string[] = [];
-  let hasOthers = false;
-  for (const [path, digest] of snapshot) {
-    if (!digest?.text || !isTextChapterFileName(baseName(path))) continue;
-    const isFound = isTraditional(Buffer.from(digest.text.subarray(0, ENOUGH_BYTES)).toString());
-    if (isFound) found.push(path);
-    hasOthers ||= isFound === false;
-    await breathe();
-  }
-  return hasOthers ? found : [];
-}
-
 const textsIn = (place: string): string => join(place, 'texts');
 
 /**
@@ -168,14 +149,14 @@ export async function followProjectFiles(
       kept = keepSnapshot(textsIn(place), before);
       await copyLongOriginals(project, before, place);
     }
+    const documents = [...before].filter(([path]) => isTextChapterFileName(baseName(path)));
+    const pathsOf = (isMeant: (digest: FileDigest) => boolean) =>
+      documents.flatMap(([path, digest]) => (digest && isMeant(digest) ? [path] : []));
+    const hasSimplified = documents.some(([, digest]) => digest?.isTraditional === false);
     return {
       count: before.size,
-      otherEncodings: [...before].flatMap(([path, digest]) =>
-        digest && digest.size > 0 && !digest.isText && isTextChapterFileName(baseName(path))
-          ? [path]
-          : [],
-      ),
-      traditional: await findTraditional(before),
+      otherEncodings: pathsOf(({ size, isText }) => size > 0 && !isText),
+      traditional: pathsOf(({ isTraditional }) => hasSimplified && isTraditional === true),
       async changes() {
         const changes = await detectProjectFileChanges(project, before, writers);
         return place ? keepChangedOriginals(project, changes, place) : changes;

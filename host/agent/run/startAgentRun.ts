@@ -180,8 +180,7 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
       run.branch ? undefined : filesBefore(project, run.id),
       rootRunOf(run),
     );
-    run.active.otherEncodings = files.otherEncodings;
-    run.active.traditional = files.traditional;
+    run.active.files = files;
     markRun(run, 'project.snapshot.before.done', { files: files.count });
 
     const reply = await answerMessage(run, goalTurn, files);

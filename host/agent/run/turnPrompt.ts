@@ -197,8 +197,8 @@ export async function writeTurnPrompt(
     ...archiveNotes,
     goalDirective,
     projectInstructions,
-    otherEncodings: run.active.otherEncodings,
-    traditional: run.active.traditional,
+    otherEncodings: run.active.files?.otherEncodings,
+    traditional: run.active.files?.traditional,
   });
   return [prompt, authorInstructions].filter(Boolean).join('\n\n');
 }

@@ -1,5 +1,6 @@
 import { createHash, hash } from 'node:crypto';
 import { join } from 'node:path';
+import { isTraditional } from '../../../shared/simplified';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isLogArchive, isPieceOfText, isText, isUnfinishedDocument } from '../documents';
 import { readEntriesSync } from '../folderEntries';
@@ -14,6 +15,8 @@ export interface FileDigest {
   readonly mtimeMs?: number;
   /** Whether it is text in UTF-8. Nobody looks into a file that still has its known digest. */
   readonly isText: boolean;
+  /** Whether it is in traditional characters; undefined where too little tells. */
+  readonly isTraditional?: boolean | undefined;
   /**
    * The text in UTF-8, only when it is not too long and can be written back without loss. As bytes
    * it stays out of the way of the host's memory management, which would hold up the windows.
@@ -22,6 +25,8 @@ export interface FileDigest {
 }
 
 const MAX_KEPT_BYTES = 256 * 1024;
+/** So much of a document shows in which writing it is. */
+const ENOUGH_BYTES = 900;
 const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
 
 /** What the system and word processors put beside documents while somebody looks at them. */
@@ -79,6 +84,7 @@ const digestFile = (
       size: bytes.length,
       mtimeMs,
       isText: isNew,
+      isTraditional: isNew ? isTraditional(bytes.toString('utf8', 0, ENOUGH_BYTES)) : undefined,
       text: isNew ? keep(bytes) : undefined,
     };
   });
