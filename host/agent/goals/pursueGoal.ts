@@ -3,7 +3,6 @@ import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import type { ProjectFileChange } from '../../../shared/records/file';
-import type { ProjectRecord } from '../../../shared/records/project';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
@@ -172,36 +171,43 @@ const isTakenUp = ({ action }: GoalRoundBlock, done: readonly ProjectFileChange[
 type Pursued = Pick<GoalTurn, 'agentMay' | 'note'> & { readonly goal: GoalRecord };
 
 /**
- * Freezes what the agent has written down of its author's wishes. A script that it changed alone is not among them. One
- * that has not followed yet may do so in the next round, and one that can't run is to be mended there.
+ * Freezes what the author has changed of their goal: the specification says what they want, the script when it is
+ * reached. `isOpen`: the agent has not taken up their last word yet. At the end of a round
+ *
+ *   the specification is   the script is   and so
+ *   as agreed              as agreed       nothing changes
+ *   as agreed              another one     it is brought back: the agent has changed it alone
+ *   another one            as agreed       it is to follow in the next round (`adapt`)
+ *   another one            another one     both are frozen
  */
 async function settle(
-  project: ProjectRecord,
+  { project, active }: AgentRun,
   goal: GoalRecord,
   agentMay: GoalTurn['agentMay'],
   isOpen = false,
-  done: readonly ProjectFileChange[] = [],
 ): Promise<Pursued & { readonly refusal?: string }> {
   const { folderPath } = project;
-  // Its author may also rewrite it beside the agent, without a word.
-  const isOwn = done.some(({ path }) => path === goal.spec_path);
-  // What was held for reached, and is not, the script alone has to make good. Else the wish is written down first.
-  const isAlone = agentMay === 'change' && !(await hasAgreedScript(goal, folderPath));
-  const isWished =
-    agentMay === 'adapt' ||
-    (isAlone && goal.completion_pending) ||
-    ((agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath)));
-  if (!isWished) return { goal, agentMay: isOpen || isAlone ? agentMay : undefined };
-  const anew = await confirmGoalSpec(project, goal);
-  if (!anew.ok) return { goal, agentMay: 'adapt', refusal: anew.reason };
-  // They may still have been writing when it followed.
-  const isRewritten = !isOwn && anew.goal.objective_confirmed !== goal.objective_confirmed;
-  const isBehind =
-    (agentMay === 'adapt' && isRewritten) ||
-    ((agentMay !== 'adapt' || isOpen) && (await hasAgreedScript(goal, folderPath)));
-  const { status, spec_hash } = goal;
-  if (isBehind) return { goal: { ...anew.goal, status, spec_hash }, agentMay: 'adapt' };
-  return { goal: { ...anew.goal, status }, agentMay: isOpen ? 'change' : undefined };
+  const isOwn = active.changes?.some(({ path }) => path === goal.spec_path);
+  // What the agent has written there unasked is nobody's wish.
+  const hasNewSpec = (agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath));
+  const hasNewScript = !(await hasAgreedScript(goal, folderPath));
+  // Where the script held for reached what is not, it alone is to change.
+  const isMended = agentMay === 'change' && hasNewScript && goal.completion_pending;
+  if (agentMay !== 'adapt' && !hasNewSpec && !isMended) {
+    // Whoever has changed the script alone at its author's word still has to write that down.
+    return { goal, agentMay: isOpen || hasNewScript ? agentMay : undefined };
+  }
+
+  const confirmed = await confirmGoalSpec(project, goal);
+  if (!confirmed.ok) return { goal, agentMay: 'adapt', refusal: confirmed.reason };
+  const next = { ...confirmed.goal, status: goal.status };
+  // Told to let the script follow, the agent may find that it fits; but its author may have gone on writing.
+  const isRewritten = !isOwn && next.objective_confirmed !== goal.objective_confirmed;
+  const hasFollowed =
+    agentMay === 'adapt' ? !isRewritten && (hasNewScript || !isOpen) : hasNewScript;
+  return hasFollowed
+    ? { goal: next, agentMay: isOpen ? 'change' : undefined }
+    : { goal: { ...next, spec_hash: goal.spec_hash }, agentMay: 'adapt' };
 }
 
 /** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
@@ -226,11 +232,11 @@ async function pursue(
     run.active.changes = done;
     const { block: told, content } = takeGoalRoundBlock(turn.content);
     const isOpen = agentMay !== undefined && !isTakenUp(told, done);
-    const { refusal, ...settled } = await settle(run.project, goal, agentMay, isOpen, done);
-    // A script that has not followed its author's wish yet may hold for reached what they no longer want.
-    const isNews =
-      agentMay !== 'adapt' || settled.goal.objective_confirmed !== goal.objective_confirmed;
-    const isOutdated = settled.agentMay === 'adapt' && (begin === 0 || isNews);
+    const { refusal, ...settled } = await settle(run, goal, agentMay, isOpen);
+    // A script that still has to follow may hold for reached what its author no longer wants. It has one round for that.
+    const isSameWish = settled.goal.objective_confirmed === goal.objective_confirmed;
+    const hadItsRound = begin > 0 && agentMay === 'adapt' && isSameWish;
+    const isOutdated = settled.agentMay === 'adapt' && !hadItsRound;
     ({ goal, agentMay } = settled);
     const found = await verify(goal, run.project.folderPath, refusal);
     const verifier = { ...found, done: found.done && !isOutdated };
@@ -346,7 +352,7 @@ async function countForPausedGoal(
 ): Promise<string | undefined> {
   const known = goal && (await readGoal(goal.project_id, goal.id));
   if (known?.status !== 'paused') return undefined;
-  const settled = await settle(run.project, known, 'change');
+  const settled = await settle(run, known, 'change');
   if (settled.goal !== known) await writeGoal(settled.goal);
   const verdict = await countForRestingGoal(run.project, settled.goal);
   return verdict && noticeOf(verdict);
