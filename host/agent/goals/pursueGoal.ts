@@ -251,6 +251,8 @@ async function pursue(
       await tell(run, [{ level: 'info', message: '已确认完成，目标结束。' }]);
       return { ...turn, content: withNotice(content, '目标已完成。') };
     }
+    // What its author sends meanwhile is meant for the next chapter, and not for the morning.
+    const isAwaited = (await run.isAwaited?.()) === true;
     const judged = judgeGoalRound({
       goal,
       block,
@@ -263,18 +265,15 @@ async function pursue(
     goal = verdict.goal;
     await writeGoal(goal);
     const notice = noticeOf(verdict, verifier.reason);
-    // What its author sends meanwhile is meant for the next chapter, and not for the morning.
-    const makesWay = !notice && (await run.isAwaited?.()) === true;
-    if (makesWay) await updateGoal(goal, {});
-    else if (!notice) await storeRound(run, content);
+    if (!notice && !isAwaited) await storeRound(run, content);
     await run.record({
       type: 'tool',
       name: 'goal.round',
       inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
       outputSummary: SUMMARIES[verdict.kind] + verdict.reason || '本轮继续，宿主自动起下一轮。',
     });
-    if (makesWay) return { ...turn, content: content.trim() || MAKES_WAY };
     if (notice) return { ...turn, content: withNotice(content, notice) };
+    if (isAwaited) return { ...turn, content: content.trim() || MAKES_WAY };
 
     // A goal may take days: what stops a single run that got lost counts within each round.
     beginRound(run, files);
@@ -287,7 +286,6 @@ async function pursue(
     );
     const directive = buildDirective({ goal, agentMay, note: isOpen ? note : undefined });
     turn = await takeRound(run, () => takeTurn(instruction, directive));
-    throwIfCancelled(run.active);
   }
 }
 
@@ -388,12 +386,8 @@ export async function followGoal(
   const isMissed =
     (isWritten || heard.agentMay !== undefined) &&
     takeGoalRoundBlock(first.content).block.action === 'none';
-  const turn = isMissed
-    ? {
-        ...first,
-        content: keepGoalRoundBlock(first.content, await ask(buildMarkQuestion(goal))),
-      }
-    : first;
+  const mark = isMissed ? await ask(buildMarkQuestion(goal)) : '';
+  const turn = { ...first, content: keepGoalRoundBlock(first.content, mark) };
   if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
 
   const { block, content } = takeGoalRoundBlock(turn.content);
