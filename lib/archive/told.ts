@@ -114,23 +114,18 @@ export function countFacts(one: Told, other: Told): number {
 /** What is told of more than so many, such as "待补充", tells nobody from others. */
 const MANY = 10;
 
-/** Tells of which things how much is told that is told of another as well. */
+/** Finds the facts that are told of another as well, by the things of which they are told. */
 function sharedWith<T extends Told>(things: readonly T[]) {
   const facts = things.flatMap((thing) => Array.from(factsOf(thing), (fact) => ({ fact, thing })));
   const telling = groupBy(facts, ({ fact }) => fact);
-  return (other: Told): ReadonlyMap<T, number> => {
+  return (other: Told) => {
     const told = [...factsOf(other)].map((fact) => telling.get(fact) ?? []);
     const shared = told.filter(({ length }) => length <= MANY).flat();
-    return new Map(
-      Array.from(
-        groupBy(shared, ({ thing }) => thing),
-        ([thing, { length }]) => [thing, length],
-      ),
-    );
+    return groupBy(shared, ({ thing }) => thing);
   };
 }
 
-/** Whether that is most of what is told of one: of several acts, some may be new. */
+/** Whether so many are most of what is told of one: of several acts, some may be new. */
 const isMost = (shared: number, one: Told, other: Told): boolean =>
   shared * 2 > Math.min(factsOf(one).size, factsOf(other).size);
 
@@ -138,10 +133,9 @@ const isMost = (shared: number, one: Told, other: Told): boolean =>
 export function likestOf<T extends Told>(things: readonly T[]) {
   const shared = sharedWith(things);
   return (thing: T): T | undefined => {
-    const like = [...shared(thing)].filter(([other, count]) => isMost(count, thing, other));
-    const most = Math.max(...like.map(([, count]) => count));
-    const [likest, another] = like.filter(([, count]) => count === most);
-    return another ? undefined : likest?.[0];
+    const like = [...shared(thing)].filter(([other, { length }]) => isMost(length, thing, other));
+    const [first, second] = like.sort(([, a], [, b]) => b.length - a.length);
+    return first?.[1].length === second?.[1].length ? undefined : first?.[0];
   };
 }
 
@@ -159,8 +153,8 @@ function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
   return (thing: T, was: T): boolean => {
     if (thing.facts === was.facts && thing.trait === was.trait) return false;
     const [present, former] = [toldNow(was), toldBefore(thing)];
-    const own = Math.max(present.get(thing) ?? 0, former.get(was) ?? 0);
-    return Math.max(...present.values(), ...former.values()) > own + 1;
+    const own = present.get(thing)?.length ?? 0;
+    return [...present.values(), ...former.values()].some(({ length }) => length > own + 1);
   };
 }
 
@@ -178,9 +172,9 @@ function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T |
 }
 
 /**
- * Which of the things that the documents told of before each one is that they tell of now. It is known by its
- * name, by what is said of it, or by its place. Else it stands between the same neighbours, if as many have come
- * there as have gone.
+ * Which of the things that the documents told of before each one is that they tell of now. It is known by its name,
+ * unless most of what they told of it is told of another one; else by what they tell, or by its place. Else it stands
+ * between the same neighbours, if as many have come there as have gone.
  */
 export function knowAgain<T extends Told>(
   now: readonly T[],
@@ -203,9 +197,7 @@ export function knowAgain<T extends Told>(
     const left = now.filter((thing) => !known.has(thing));
     for (const [trace, came] of groupBy(left, traceOf)) {
       const former = gone.get(trace) ?? [];
-      // Documents stand in the order of their names, which are others now.
-      const isOrdered = came.length === 1 || !came.some(hasOwnDocument);
-      if (!trace || came.length !== former.length || !isOrdered) continue;
+      if (!trace || came.length !== former.length) continue;
       for (const [index, thing] of came.entries()) {
         const was = former[index];
         if (was && !isAnother(thing, was)) know(thing, was);

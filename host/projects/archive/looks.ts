@@ -26,6 +26,7 @@ import type { ChapterScan, Skeleton } from './skeleton';
 //   the documents told   they tell now   the archive has        a look leaves          the author's own look
 //   沈砚, 守桥人          沈雪, 守桥人     沈砚, who is loyal     沈雪, who is loyal     沈雪, who is loyal
 //   老赵                  -               老赵                   老赵                   -
+//   老孙                  - (in a list)   老孙                   老孙                   老孙
 //   薇拉                  薇拉            - (dropped there)      -                      薇拉
 //   -                     阿福            -                      阿福                   阿福
 //   -                     -               河神                   河神                   河神
@@ -164,7 +165,7 @@ const sourcesOf = ({ source, docs = [] }: Row) =>
 /**
  * The archive in the order of the documents, with what it knows about each of their rows. A row of theirs that
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
- * moved into a list, a table or a note that feeds no page. A note that says something else there only mentions them.
+ * moved into a list, a table or a note that feeds no page.
  */
 export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
   if (!skeleton.isComplete) return stored;
