@@ -301,6 +301,21 @@ test('a workbench that was killed leaves its place to the next one', async () =>
   rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
 });
 
+test('what was typed a moment before the window closes stands in its file', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
+  const { page, stop } = await startWorkbench({ userData });
+  const { folderPath } = await page.evaluate(async () => {
+    const host = window.quenda as NonNullable<typeof window.quenda>;
+    const project = await host.createProject({ name: '雾渡' });
+    const draft = { kind: 'document', name: '开头.md', startedFrom: '', text: '雾起。' } as const;
+    window.addEventListener('pagehide', () => void host.keepDraft(project.id, draft));
+    return project;
+  });
+  await stop();
+  expect(readFileSync(join(folderPath, '开头.md'), 'utf8')).toBe('雾起。');
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 });
+});
+
 test('an installed workbench shows its own page files', async () => {
   const workbench = await startWorkbench({
     env: { INKLOOM_PACKAGED: '1', INKLOOM_DESKTOP_UI_URL: 'local' },

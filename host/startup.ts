@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { conversationKey } from '../shared/conversationKey';
 import { allTurns } from '../shared/inTurn';
-import { shutdownAgentProcesses } from './agent/activeRuns';
+import { activeAgentRuns, shutdownAgentProcesses } from './agent/activeRuns';
 import { deleteThreads } from './agent/codex/codexHome';
 import { runtimeHandlers } from './agent/codex/handlers';
 import { runFeedbackHandlers } from './agent/feedback/runFeedback';
@@ -48,7 +48,7 @@ import { modelGatewayHandlers } from './modelGateway/handlers';
 import { removeOldLogs } from './oldLogs';
 import { petHandlers, showEnabledPet } from './pet/petWindow';
 import { projectSiteHandlers } from './projects/archive/handlers';
-import { draftHandlers } from './projects/drafts';
+import { draftHandlers, typedInto } from './projects/drafts';
 import { projectFactsHandlers } from './projects/facts/recounts';
 import { projectHandlers } from './projects/handlers';
 import { initializeProjectIndex } from './projects/projectIndex';
@@ -65,6 +65,7 @@ import { skillRegistryHandlers } from './skills/registry/handlers';
 import { appUpdates, updateHandlers } from './updates/handlers';
 import { fileHandlers } from './workspace/handlers';
 import { imageAttachmentHandlers } from './workspace/imageAttachments';
+import { saveDrafts } from './workspace/projectFiles';
 import { feedHandlers } from './zeroState/handlers';
 
 const handlers = {
@@ -148,14 +149,17 @@ function keepCertificates(): void {
 
 const LAST_MOMENT_MS = 3000;
 
-/** Whatever is being written, unless the disk has fallen silent. */
-const lastWrites = () => Promise.race([allTurns(), pause(LAST_MOMENT_MS)]);
+/** Waits for the last writes, unless the disk has fallen silent. */
+const inTime = (writes: Promise<unknown>) => Promise.race([writes, pause(LAST_MOMENT_MS)]);
 
-/** The last words of a page come while its window closes: the host ends once they are on the disk. */
+/** The last words of a page come while its window closes: the host ends once they are in their files. */
 function finishBeforeQuit(): void {
   desktop.app.on('will-quit', (event: { preventDefault(): void }) => {
     event.preventDefault();
-    void lastWrites().then(() => desktop.app.exit());
+    // An agent at work might write over them unseen: there they wait for the next start.
+    for (const { projectId } of activeAgentRuns.values()) typedInto.delete(projectId);
+    const saving = allTurns().then(() => Promise.allSettled([...typedInto].map(saveDrafts)));
+    void inTime(saving).then(() => desktop.app.exit());
   });
 }
 
@@ -176,7 +180,7 @@ function startBackgroundWork(): void {
   appUpdates.configureAppUpdateBeforeInstall(() => {
     letWindowClose();
     interruptRuns();
-    return shutdownAgentProcesses().then(lastWrites);
+    return shutdownAgentProcesses().then(() => inTime(allTurns()));
   });
   void begin('updates.policy', appUpdates.refreshAppUpdatePolicy());
   void begin('updates', appUpdates.startAppUpdateAutoCheck());

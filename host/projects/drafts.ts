@@ -41,9 +41,13 @@ async function folderOf(projectId: string, kind: DraftKind): Promise<string> {
 const inOrder = <T>(projectId: string, change: () => Promise<T>): Promise<T> =>
   inTurn(`drafts of ${projectId}`, change);
 
+/** The works in whose documents something was typed since the program began. */
+export const typedInto = new Set<string>();
+
 const keepDraft = (projectId: string, draft: KeptDraft): Promise<void> =>
   inOrder(projectId, async () => {
     const file = join(await folderOf(projectId, draft.kind), fileOf(draft.name));
+    if (draft.kind === 'document') typedInto.add(projectId);
     await writeInSpareRoom(() => writeJsonFileAtomically(file, draft));
   });
 

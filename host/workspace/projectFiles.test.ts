@@ -19,12 +19,13 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readProjectInstructions } from '../agent/codex/instructions';
 import { replaceDocument } from '../disk/replaceDocument';
+import { draftHandlers } from '../projects/drafts';
 import { recountProject } from '../projects/facts/recounts';
 import { createProject } from '../projects/newProject';
 import { copyExternalFiles } from './externalFiles';
 import { listFiles } from './fileListing';
 import { readImageDataUrl } from './imagePreviews';
-import { deleteProjectFile, readProjectFile, writeProjectFile } from './projectFiles';
+import { deleteProjectFile, readProjectFile, saveDrafts, writeProjectFile } from './projectFiles';
 import { searchProjectFiles } from './projectSearch';
 
 let project: ProjectRecord;
@@ -114,6 +115,19 @@ test('an editor does not write over what somebody else has written since it open
   // A folder that was renamed meanwhile does not come back, empty.
   expect(await writeProjectFile(project.id, '正文/a.md', '我的', '旧')).toBe(false);
   expect(await readdir(project.folderPath)).toEqual(['README.md', 'a.md']);
+});
+
+test('what no page is left to save goes to its file, and never over the words of others', async () => {
+  await lay({ 'a.md': '雾。', 'b.md': '雾。船来。' });
+  for (const name of ['a.md', 'b.md']) {
+    const draft = { kind: 'document', name, startedFrom: '雾。', text: '雾。我来。' } as const;
+    await draftHandlers.keepDraft(project.id, draft);
+  }
+  await saveDrafts(project.id);
+  const texts = ['a.md', 'b.md'].map((name) => readFile(at(name), 'utf8'));
+  expect(await Promise.all(texts)).toEqual(['雾。我来。', '雾。船来。']);
+  const left = await draftHandlers.readDrafts(project.id, 'document');
+  expect(left.map(({ name }) => name)).toEqual(['b.md']);
 });
 
 test('a line that another program adds while a text is being written stays', async () => {

@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { MAX_EDITABLE_BYTES } from '../../shared/documentLimit';
 import { inTurn } from '../../shared/inTurn';
 import { normalizeRelativePath } from '../../shared/paths';
+import type { KeptDraft } from '../../shared/records/draft';
 import type { FileNews, ProjectFileContent } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, decodeDocument } from '../disk/documents';
@@ -18,6 +19,7 @@ import {
 import { unlessSilent } from '../disk/reachFolder';
 import { explained } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
+import { draftHandlers } from '../projects/drafts';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor, noteAuthorText } from './whoWrote';
 
@@ -100,6 +102,14 @@ async function writeInTurn(
   );
   if (isWritten) await touchProject(projectId);
   return isWritten;
+}
+
+/** Saves what was typed and no page is left to save. Over the words of others it stays a draft. */
+export async function saveDrafts(projectId: string): Promise<void> {
+  const save = async ({ kind, name, text, startedFrom = '' }: KeptDraft) =>
+    (await writeProjectFile(projectId, name, text, startedFrom)) &&
+    draftHandlers.forgetDraft(projectId, kind, name);
+  await Promise.allSettled((await draftHandlers.readDrafts(projectId, 'document')).map(save));
 }
 
 export async function deleteProjectFile(projectId: string, filePath: string): Promise<void> {
