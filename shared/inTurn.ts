@@ -15,5 +15,8 @@ export function inTurn<T>(thing: unknown, change: () => Promise<T>): Promise<T> 
   return result;
 }
 
+/** Whether a turn of this thing has not ended yet. */
+export const isInTurn = (thing: unknown): boolean => tails.has(thing);
+
 /** Once everything has ended for which somebody has asked so far. */
 export const allTurns = (): Promise<unknown> => Promise.all(tails.values());

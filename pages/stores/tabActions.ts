@@ -1,4 +1,4 @@
-import { lastSaved } from './documents/saveDraft';
+import { foundAt, lastSaved } from './documents/saveDraft';
 import { collectTyping } from './documents/typing';
 import {
   type BrowserTab,
@@ -223,16 +223,14 @@ export function tabActions(
     followSaves: () =>
       changeViews(({ selectedFile }) => selectedFile && { selectedFile: lastSaved(selectedFile) }),
     reloadOpenFile(file, text = file.content) {
-      const openedName = openDocument(file.path)?.openedAs;
-      const selectedFile = openedName ? { ...file, openedAs: openedName } : file;
+      const openedName = openDocument(file.path)?.openedAs ?? file.openedAs;
+      // What is being saved follows that very document.
+      const selectedFile = openedName === file.openedAs ? file : { ...file, openedAs: openedName };
       changeDocument(file.path, { selectedFile, draftFileContent: text });
     },
     moveDocuments(moves) {
       collectTyping();
-      const moved = moves.map(({ file, to }) => ({
-        from: file,
-        file: { ...file, path: to, openedAs: openedAs(file) },
-      }));
+      const moved = moves.map(({ file, to }) => ({ from: file, file: foundAt(to, file) }));
       changeViews(({ selectedFile: file }) => {
         const move = moved.find(({ from }) => file && isSameDocument(file, from));
         return move && { selectedFile: move.file };

@@ -35,11 +35,9 @@ export function isOutdated(projectId: string, { selectedFile, draftFileContent }
 /** Notes what is about to be saved, and answers how to let go of what was kept before it. */
 export function beginSave(projectId: string, draft: Draft) {
   const path = draft.selectedFile?.path ?? '';
-  const key = keyOf(projectId, path);
-  newest.set(key, draft);
+  newest.set(keyOf(projectId, path), draft);
   return async (): Promise<void> => {
-    const isNewest = newest.get(key)?.draftFileContent === draft.draftFileContent;
-    if (isNewest) await forgetDraft(projectId, path);
+    if (!isOutdated(projectId, draft)) await forgetDraft(projectId, path);
   };
 }
 

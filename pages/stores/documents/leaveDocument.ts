@@ -1,4 +1,4 @@
-import { inTurn } from '../../../shared/inTurn';
+import { inTurn, isInTurn } from '../../../shared/inTurn';
 import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import type { Draft, OpenFile } from '../rightPanelTabs';
@@ -8,12 +8,11 @@ import { foundAt, type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
 import { findMoved, lastPlaces } from './whereabouts';
 
-const beingLeft = new Set<string>();
 const keyOf = (projectId: string, file: OpenFile | null) => `left ${projectId}:${file?.path}`;
 
 /** Whether the words in a document that is no longer open are on their way to its file, wherever that lies. */
 export const isBeingLeft = (projectId: string, file: OpenFile): boolean =>
-  beingLeft.has(keyOf(projectId, file));
+  isInTurn(keyOf(projectId, file));
 
 /**
  * Saves what was typed into a document that is no longer open, also where it has been moved meanwhile. A
@@ -21,16 +20,12 @@ export const isBeingLeft = (projectId: string, file: OpenFile): boolean =>
  */
 export function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutcome> {
   const { selectedFile } = draft;
-  const key = keyOf(projectId, selectedFile);
-  beingLeft.add(key);
   // From now on nobody else looks where it goes.
   const places = selectedFile ? lastPlaces(projectId, selectedFile) : [];
   // Whoever saves all that was left may come upon it while it is being saved.
-  return inTurn(key, () =>
-    isOutdated(projectId, draft)
-      ? Promise.resolve({ kind: 'nothing to save' } as const)
-      : saveLeft(projectId, draft, places),
-  ).finally(() => beingLeft.delete(key));
+  return inTurn(keyOf(projectId, selectedFile), async () =>
+    isOutdated(projectId, draft) ? { kind: 'nothing to save' } : saveLeft(projectId, draft, places),
+  );
 }
 
 async function saveLeft(

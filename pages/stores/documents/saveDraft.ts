@@ -89,8 +89,10 @@ export async function saveDraft(
       return { kind: 'changed on disk' };
     }
     useProjectSiteStore.getState().noteChange(projectId);
-    const file = { ...before, content, updatedAt: new Date().toISOString() };
-    savedAs.set(before, file);
+    // It may have been moved meanwhile.
+    const present = lastSaved(before);
+    const file = { ...present, content, updatedAt: new Date().toISOString() };
+    savedAs.set(present, file);
     warnOfLength(path, before.content, content);
     await noteSave(projectId, path, { startedFrom: before.content, text: content });
     return { kind: 'saved', file };

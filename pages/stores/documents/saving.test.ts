@@ -726,6 +726,39 @@ test('one file in two tabs: closing the one after it has been moved takes the ot
   expect([disk.get(moved), disk.has(CHAPTER), kept.size]).toEqual(['雾散。天亮。', false, 0]);
 });
 
+const closeTab = () => workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
+test.each([
+  [
+    'one of its tabs is closed',
+    () => {
+      type('雾起。');
+      void saveDocument();
+      closeTab();
+    },
+  ],
+  [
+    'both its tabs are closed',
+    () => {
+      closeTab();
+      type('雾起。');
+      closeTab();
+    },
+  ],
+])('nothing waits for a chapter any more that is moved while %s', async (_, close) => {
+  workspace().addRightPanelFileTab();
+  await open();
+  await look();
+  close();
+  disk.move(CHAPTER, '第一卷/第一章.md');
+  await look();
+  await quiet();
+  expect([disk.get('第一卷/第一章.md'), disk.has(CHAPTER), kept.size]).toEqual([
+    '雾起。',
+    false,
+    0,
+  ]);
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
