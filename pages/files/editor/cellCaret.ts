@@ -19,6 +19,14 @@ export const cellCaret = $view(
         /^(?:mouse|pointer)down$/.test(event.type)
           ? event.target instanceof Element && event.target.closest('.handle, button') !== null
           : stopEvent?.(event) === true;
+      const [, view] = place;
+      // The kit selects the row or column that its button has added, and leaves the keys with the button.
+      table.dom.addEventListener('click', ({ target }) => {
+        if (!(target instanceof Element && target.closest('.add-button'))) return;
+        const { selection, tr } = view.state;
+        view.dispatch(tr.setSelection(TextSelection.near(selection.$from)));
+        view.focus();
+      });
       return table;
     },
 );
