@@ -1,5 +1,6 @@
 import { groupBy } from '../shared/groupBy';
 import type { ChapterIndexEntry } from '../shared/records/archive';
+import { inBothWritings } from '../shared/simplified';
 import {
   BEHIND_ALL_NUMBERS,
   inOrderOfNumerals,
@@ -52,12 +53,16 @@ export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T>
 const hasNumber = ({ place: { number } }: NamedChapter) =>
   number >= 0 && number < BEHIND_ALL_NUMBERS;
 
+/** Stories beside the work, which count their chapters for themselves. */
+const EXTRAS = inBothWritings('(?:^|/)(?:番外|外传)');
+
 /** The folders of a manuscript, those without a number among the others as their chapters are numbered. */
 function volumeOrder<T extends NamedChapter>(byFolder: ReadonlyMap<unknown, readonly T[]>) {
   const names = inOrderOfNumerals([...byFolder.keys()].map(String).filter(Boolean));
   let latest = -1;
   const volumes = names.map((name) => {
     const chapters = byFolder.get(name) ?? [];
+    if (EXTRAS.test(name)) return { chapters, begin: -1 };
     const begin = chapters.find(hasNumber)?.place.number ?? placeWithoutNumber(name);
     // The chapters of a later volume may be numbered anew.
     if (isNumbered(name)) latest = Math.max(latest, begin);

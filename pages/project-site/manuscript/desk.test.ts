@@ -20,7 +20,10 @@ test('chapters stand in the order of the work, volume by volume', () => {
   const runningOn = ['序章', '卷一/第1章', '雪原/第2章', '卷三/第3章', '第4章', '第10章'];
   // Where they begin anew, they do not tell.
   const anew = ['第1章', '第2章', '卷二/第1章', '卷二/第2章', '后记'];
-  for (const names of [runningOn, anew]) {
+  // What stands beside the work is never its latest chapter.
+  const beside = ['番外/第1章', '番外/第12章', '第1章', '第2章'];
+  const besideVolume = ['卷一/外传/第5章', '卷一/第1章', '卷一/第2章'];
+  for (const names of [runningOn, anew, beside, besideVolume]) {
     const paths = names.map((name) => `稿/${name}.md`).sort();
     expect(namesOf(paths, '稿')).toEqual(names.map((name) => `${name}.md`));
   }
