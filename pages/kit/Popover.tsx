@@ -10,17 +10,19 @@ interface FloatingProps {
   readonly className?: string;
 }
 
-const placement = { sideOffset: 6, collisionPadding: 8 };
+const surface = ({ className, ...props }: Omit<FloatingProps, 'trigger'>) => ({
+  className: classes('menu', className),
+  sideOffset: 6,
+  collisionPadding: 8,
+  ...props,
+});
 
 /** A small surface beside its button, for what is more than a list of actions. */
 export function Popover({
   trigger,
-  children,
-  align = 'start',
-  side,
-  className,
   open,
   onOpenChange,
+  ...props
 }: FloatingProps & {
   readonly open?: boolean;
   readonly onOpenChange?: (open: boolean) => void;
@@ -29,33 +31,19 @@ export function Popover({
     <RadixPopover.Root open={open} onOpenChange={onOpenChange}>
       <RadixPopover.Trigger asChild>{trigger}</RadixPopover.Trigger>
       <RadixPopover.Portal>
-        <RadixPopover.Content
-          className={classes('menu', className)}
-          align={align}
-          side={side}
-          {...placement}
-        >
-          {children}
-        </RadixPopover.Content>
+        <RadixPopover.Content align="start" {...surface(props)} />
       </RadixPopover.Portal>
     </RadixPopover.Root>
   );
 }
 
 /** Shows more of a thing while the pointer rests on it. */
-export function HoverCard({ trigger, children, align = 'center', side, className }: FloatingProps) {
+export function HoverCard({ trigger, ...props }: FloatingProps) {
   return (
     <RadixHoverCard.Root openDelay={200} closeDelay={120}>
       <RadixHoverCard.Trigger asChild>{trigger}</RadixHoverCard.Trigger>
       <RadixHoverCard.Portal>
-        <RadixHoverCard.Content
-          className={classes('menu', className)}
-          align={align}
-          side={side}
-          {...placement}
-        >
-          {children}
-        </RadixHoverCard.Content>
+        <RadixHoverCard.Content {...surface(props)} />
       </RadixHoverCard.Portal>
     </RadixHoverCard.Root>
   );

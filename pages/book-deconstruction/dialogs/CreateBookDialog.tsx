@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { Field } from '../../kit/Field';
 import { FormError } from '../../kit/FormError';
 import { freeBookTitle, validateBookTitle } from '../model/books';
 import { createBook } from '../state/bookActions';
@@ -35,20 +36,17 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
       }
     >
       <form id={ids} onSubmit={submit}>
-        <label className="form-row">
-          <span className="form-label">参考书名称</span>
-          <input
-            className="input"
-            maxLength={40}
-            placeholder="例如：云城来信"
-            value={title}
-            onFocus={(event) => event.target.select()}
-            onChange={(event) => {
-              setTitle(event.target.value);
-              setError('');
-            }}
-          />
-        </label>
+        <Field
+          label="参考书名称"
+          maxLength={40}
+          placeholder="例如：云城来信"
+          value={title}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => {
+            setTitle(event.target.value);
+            setError('');
+          }}
+        />
         <FormError>{error}</FormError>
         <p className={style.note}>
           名称默认取上传的 TXT 文件名，也可以现在改；项目里可继续添加多个分卷 TXT。

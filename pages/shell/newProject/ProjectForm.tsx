@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import type { ProjectScene } from '../../../shared/records/project';
+import { Field } from '../../kit/Field';
 import type { ProjectCreateRequest } from '../../stores/dialogRequest';
 import { ProjectTypeCards } from './ProjectTypeCards';
 
@@ -29,19 +30,15 @@ export function ProjectForm({
       {request.mode === 'existing' ? (
         <p className="faint">不选类型，就由文件夹里的文稿决定。</p>
       ) : (
-        <label className="form-row">
-          <span className="form-label">项目名字</span>
-          <input
-            className="input"
-            value={answer.text}
-            maxLength={40}
-            // biome-ignore lint/a11y/noAutofocus: the one field of a dialog that was just opened.
-            autoFocus
-            placeholder={answer.scene === 'short-drama' ? '例如：死亡复苏' : '例如：长篇新坑'}
-            onChange={(event) => onChange({ ...answer, text: event.target.value })}
-            onKeyDown={holdWhileComposing}
-          />
-        </label>
+        <Field
+          label="项目名字"
+          value={answer.text}
+          maxLength={40}
+          autoFocus
+          placeholder={answer.scene === 'short-drama' ? '例如：死亡复苏' : '例如：长篇新坑'}
+          onChange={(event) => onChange({ ...answer, text: event.target.value })}
+          onKeyDown={holdWhileComposing}
+        />
       )}
     </div>
   );

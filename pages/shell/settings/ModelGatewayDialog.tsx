@@ -1,7 +1,7 @@
-import type { ComponentProps } from 'react';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { Dialog, type Opening } from '../../kit/Dialog';
+import { Field } from '../../kit/Field';
 import styles from './settings.module.css';
 import type { GatewayForm } from './useGatewayForm';
 import { WorkMessage } from './WorkMessage';
@@ -107,14 +107,5 @@ export function ModelGatewayDialog({
         <WorkMessage outcome={gateway.outcome} />
       </div>
     </Dialog>
-  );
-}
-
-function Field({ label, ...input }: ComponentProps<'input'> & { readonly label: string }) {
-  return (
-    <label className="form-row">
-      <span className="form-label">{label}</span>
-      <input className="input" autoComplete="off" spellCheck={false} {...input} />
-    </label>
   );
 }

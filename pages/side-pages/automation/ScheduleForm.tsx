@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { classes } from '../../kit/classes';
 import { Dialog } from '../../kit/Dialog';
+import { Field } from '../../kit/Field';
 import { FormError } from '../../kit/FormError';
 import { track } from '../../stores/analytics';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -113,17 +114,15 @@ export function ScheduleForm({
       }
     >
       <form id={ids} className={style.form} onSubmit={save}>
-        <label className={classes('form-row', style.wide)}>
-          <span className="form-label">任务名称</span>
-          <input
-            className="input"
-            required
-            maxLength={40}
-            placeholder="例如：番茄日更 3 章"
-            value={draft.name}
-            onChange={(event) => change({ name: event.target.value })}
-          />
-        </label>
+        <Field
+          className={style.wide}
+          label="任务名称"
+          required
+          maxLength={40}
+          placeholder="例如：番茄日更 3 章"
+          value={draft.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
         <div className="form-row">
           <span className="form-label">项目</span>
           <Select
@@ -146,18 +145,16 @@ export function ScheduleForm({
             <p className="faint">这个项目还没有对话，请先在其中开始一个。</p>
           )}
         </div>
-        <label className="form-row">
-          <span className="form-label">每天触发时间</span>
-          <input
-            className="input num"
-            required
-            pattern="([01]?[0-9]|2[0-3])[:：][0-5][0-9]"
-            title="24 小时制，例如 09:00"
-            placeholder="09:00"
-            value={draft.time}
-            onChange={(event) => change({ time: event.target.value })}
-          />
-        </label>
+        <Field
+          className="num"
+          label="每天触发时间"
+          required
+          pattern="([01]?[0-9]|2[0-3])[:：][0-5][0-9]"
+          title="24 小时制，例如 09:00"
+          placeholder="09:00"
+          value={draft.time}
+          onChange={(event) => change({ time: event.target.value })}
+        />
         <label className={classes('form-row', style.wide)}>
           <span className="form-label">你希望 inkloom 做什么</span>
           <textarea

@@ -3,6 +3,7 @@ import type { ExpertRecord, LocalExpertInput } from '../../../shared/records/exp
 import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Dialog } from '../../kit/Dialog';
+import { Field } from '../../kit/Field';
 import { FormError } from '../../kit/FormError';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useOneAction } from '../../stores/useOneAction';
@@ -79,14 +80,8 @@ export function LocalExpertEditor({
     >
       <div className={own.editor}>
         <div className={own.fields}>
-          <label className="form-row">
-            <span className="form-label">名称</span>
-            <input className="input" {...field('name', '例如：悬疑小说编辑')} />
-          </label>
-          <label className="form-row">
-            <span className="form-label">描述（可选）</span>
-            <input className="input" {...field('description', '一句话介绍专家擅长什么')} />
-          </label>
+          <Field label="名称" {...field('name', '例如：悬疑小说编辑')} />
+          <Field label="描述（可选）" {...field('description', '一句话介绍专家擅长什么')} />
           <label className="form-row grow">
             <span className="form-label">系统提示词</span>
             <textarea

@@ -5,6 +5,7 @@ import { bridge } from '../../bridge/bridge';
 import { Button } from '../../kit/Button';
 import { Select } from '../../kit/Choice';
 import { Dialog } from '../../kit/Dialog';
+import { Field } from '../../kit/Field';
 import { FormError } from '../../kit/FormError';
 import { isMacPlatform } from '../../kit/shortcuts';
 import { useConversationStore } from '../../stores/conversationStore';
@@ -157,26 +158,20 @@ function HeldPackage({
   const { matches, version, files } = preview;
   return (
     <>
-      <label className="form-row">
-        <span className="form-label">技能名称</span>
-        <input
-          className="input"
-          value={name}
-          maxLength={MAX_NAME}
-          disabled={isBusy}
-          onChange={(event) => onChange({ name: event.target.value })}
-        />
-      </label>
-      <label className="form-row">
-        <span className="form-label">用途描述</span>
-        <input
-          className="input"
-          value={description}
-          maxLength={MAX_DESCRIPTION}
-          disabled={isBusy}
-          onChange={(event) => onChange({ description: event.target.value })}
-        />
-      </label>
+      <Field
+        label="技能名称"
+        value={name}
+        maxLength={MAX_NAME}
+        disabled={isBusy}
+        onChange={(event) => onChange({ name: event.target.value })}
+      />
+      <Field
+        label="用途描述"
+        value={description}
+        maxLength={MAX_DESCRIPTION}
+        disabled={isBusy}
+        onChange={(event) => onChange({ description: event.target.value })}
+      />
       {canChoose && matches.length > 0 && (
         <div className="form-row">
           <span className="form-label">发现相同或相似技能；相同内容默认定位已有条目。</span>
