@@ -70,6 +70,10 @@ test.each([
   expect(onlyReads(command)).toBe(expected);
 });
 
+test('ten thousand blank lines hold nobody up', () => {
+  expect(onlyReads(`cat a.md${'\n'.repeat(10_000)}x`)).toBe(false);
+});
+
 const patch = (...heads: string[]) => ({
   name: 'apply_patch',
   input: `*** Begin Patch\n${heads.map((head) => `*** ${head}\n+*** Add File: x\n`).join('')}*** End Patch`,

@@ -5,9 +5,9 @@ import { isInside, toProjectRelative } from '../../disk/projectPaths';
 import { describeWorkFiles } from '../../disk/workFiles';
 import { unwrapShellCommand } from './shellCommand';
 
-const READ_COMMAND =
+const READ_COMMANDS =
   /^(?:get-content|gc|cat|type|head|tail|less|more|findstr|select-string|rg|sed)$/;
-const PATH_OPTION = /^-(?:literal)?path$/i;
+const PATH_OPTIONS = /^-(?:literal)?path$/i;
 
 /** Plainer than a shell: on Windows a backslash belongs to the path. */
 const wordsOf = (segment: string) =>
@@ -20,8 +20,8 @@ const wordsOf = (segment: string) =>
 function candidatesOf(segment: string): string[] {
   const [first = '', ...words] = wordsOf(segment);
   const command = first.toLowerCase();
-  if (!READ_COMMAND.test(command)) return [];
-  const named = words.filter((_, i) => PATH_OPTION.test(words[i - 1] ?? ''));
+  if (!READ_COMMANDS.test(command)) return [];
+  const named = words.filter((_, i) => PATH_OPTIONS.test(words[i - 1] ?? ''));
   const plain = words.filter((word) => !word.startsWith('-'));
   switch (command) {
     case 'select-string':
@@ -54,7 +54,7 @@ const READER = String.raw`cat|head|tail|nl|wc|cut|ls|find|grep|rg|diff|cd|pwd|ec
 /** Nothing by which a shell, or one of these programs, does more than to read. */
 const WORD = String.raw`[ \t]+(?:'[^']*'|"[^"\\(\x60]*"|\\(?!['"])|[^\s'"\\(){}\x60<>&|;])+`;
 const ONLY_READS = new RegExp(
-  String.raw`^(?!.*-(?:-pre|delete|exec|ok|fprint|fls))(?:\s*(?:${READER})(?:${WORD}|[ \t]+2>(?:&1|/dev/null))*\s*(?:$|&&|[|;\n]+))+$`,
+  String.raw`^(?!.*-(?:-pre|delete|exec|ok|fprint|fls))(?:[\s|;]*(?:${READER})(?:${WORD}|[ \t]+2>(?:&1|/dev/null))*[^\S\n]*(?=$|&&|[|;\n])(?:&&)?)+[\s|;]*$`,
   'is',
 );
 
