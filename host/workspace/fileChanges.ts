@@ -13,7 +13,13 @@ import { diffText } from './diffText';
 import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
 import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
-import { type Authorship, type OthersStep, type WritersWatch, watchWriters } from './whoWrote';
+import {
+  type Authorship,
+  type OthersStep,
+  type WritersWatch,
+  watchWriters,
+  whoWrote,
+} from './whoWrote';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 
@@ -136,7 +142,7 @@ export async function followProjectFiles(
       otherEncodings: [],
       traditional: [],
       changes: async () => [],
-      whoWrote: () => ({ isOwn: true, hasOtherWriter: false, isPartlyUnseen: false }),
+      whoWrote: (path) => whoWrote(project, '', path),
       end: async () => {},
     };
   let kept: KeptSnapshot | undefined;

@@ -60,6 +60,8 @@ export interface Authorship {
   readonly hasOtherWriter: boolean;
   /** Somebody has, and the agent has not read that. */
   readonly isPartlyUnseen: boolean;
+  /** A command of the run goes on in the background, and nobody can tell its texts from those of others. */
+  readonly isBesideCommand: boolean;
 }
 
 /** Tells whose a change is by what has been written there since; of a run whose host was killed, the steps alone tell. */
@@ -79,6 +81,7 @@ export function whoWrote(
       isNamedBeside(projectId, runId, path) ||
       writings.some(({ by }) => by.some((one) => one !== runId && one !== AUTHOR)),
     isPartlyUnseen: unread.some(isOfOthers),
+    isBesideCommand: !isNamedBy(runId, path) && Boolean(stepsAtWork(runId)?.size),
   };
 }
 

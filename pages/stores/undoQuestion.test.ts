@@ -42,6 +42,12 @@ test.each([
     { leftOut: [change('a.md', 'modify', true)] },
     ['对 1 个文件', '不包括 a.md：'],
   ],
+  [
+    'what was written beside a command in the background',
+    [{ ...change('a.md'), isBesideCommand: true as const }],
+    {},
+    ['对 1 个文件', '后台命令运行时改动了 a.md，'],
+  ],
   ['what nobody can tell', [change('a.md')], { isUnattributed: true }, ['可能是另一个对话']],
 ])('before an undo of %s', (_what, changes, facts, expected) => {
   const lines = undoQuestion(changes, facts).split('\n');

@@ -60,6 +60,8 @@ export interface ProjectFileChange {
   readonly hasOtherWriter?: true;
   /** Another program has written to the file meanwhile as well, and the agent has not read that. */
   readonly isPartlyUnseen?: true;
+  /** A command went on in the background meanwhile: what others have written counts as its work. */
+  readonly isBesideCommand?: true;
   /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */
   readonly isGarbled?: true;
   readonly status: 'applied';

@@ -65,11 +65,12 @@ export function attributeProjectFileChanges(
   whoWrote: (path: string) => Authorship,
 ): RunChanges {
   const told = changes.map((change) => {
-    const { hasOtherWriter, isPartlyUnseen } = whoWrote(change.path);
+    const { hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change.path);
     return {
       ...change,
       ...(hasOtherWriter && { hasOtherWriter }),
       ...(isPartlyUnseen && { isPartlyUnseen }),
+      ...(isBesideCommand && { isBesideCommand }),
     };
   });
   const isOwn = ({ path }: ProjectFileChange) => whoWrote(path).isOwn;

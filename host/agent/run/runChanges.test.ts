@@ -212,6 +212,24 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   expect(await read()).toBe(left);
 });
 
+test.each([
+  ['x', undefined],
+  ['setsid -f x', true],
+])(
+  'once the agent has run %s, its author is told that others may have written: %s',
+  async (step, isTold) => {
+    await writeFile(chapter(), '雾');
+    const run = begin();
+    const files = await follow(run);
+    await takeStep(run, step, () => appendFile(chapter(), '甲'));
+    const { changes } = await findChanges(run, files);
+    await files.end();
+    endRootRunWindow(run.id);
+    expect(changes).toMatchObject([{ path: PATH }]);
+    expect(changes[0]?.isBesideCommand).toBe(isTold);
+  },
+);
+
 test('after any history an undo takes the last words of a run, and nothing else', async () => {
   let seed = 7;
   const pick = (of: readonly Writer[]) => {
