@@ -43,18 +43,3 @@ export const plainName = (name: string): string =>
   simplified(name)
     .replace(/^[0-9]+[\s._、-]*/, '')
     .replace(/集$/, '');
-
-/** Letters that stand in every text, each in one of the two writings alone. */
-const COMMON = '們個這來說過時會對為還沒開門見頭';
-const IN_TRADITIONAL = new RegExp(`[${COMMON}]`, 'g');
-const IN_SIMPLIFIED = new RegExp(`[${simplified(COMMON)}]`, 'g');
-
-/** A name or two may be written otherwise than the rest. */
-const ENOUGH_LETTERS = 5;
-
-/** Whether a text is in traditional characters; undefined where too little tells. */
-export function isTraditional(text: string): boolean | undefined {
-  const count = (letters: RegExp) => text.match(letters)?.length ?? 0;
-  const lead = count(IN_TRADITIONAL) - count(IN_SIMPLIFIED);
-  return Math.abs(lead) < ENOUGH_LETTERS ? undefined : lead > 0;
-}

@@ -116,9 +116,9 @@ export async function detectProjectFileChanges(
 export interface FollowedFiles {
   readonly count: number;
   /** Documents that are not in UTF-8. */
-  readonly otherEncodings: readonly string[];
+  readonly otherEncodings?: readonly string[];
   /** Documents in traditional characters, where others are in simplified ones. */
-  readonly traditional: readonly string[];
+  readonly traditional?: readonly string[];
   changes(): Promise<ProjectFileChange[]>;
   whoWrote(path: string): Authorship;
   end(): Promise<void>;
@@ -139,8 +139,6 @@ export async function followProjectFiles(
   if (isBookContainer(project))
     return {
       count: 0,
-      otherEncodings: [],
-      traditional: [],
       changes: async () => [],
       whoWrote: (path) => whoWrote(project, '', path),
       end: async () => {},

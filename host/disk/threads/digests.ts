@@ -1,11 +1,11 @@
 import { createHash, hash } from 'node:crypto';
 import { join } from 'node:path';
-import { isTraditional } from '../../../shared/simplified';
 import { excludedProjectDirectoryNames } from '../../constants';
 import { isLogArchive, isPieceOfText, isText, isUnfinishedDocument } from '../documents';
 import { readEntriesSync } from '../folderEntries';
 import { readPages } from './readPages';
 import { textKeeper } from './textKeeper';
+import { isTraditional } from './traditional';
 
 export interface FileDigest {
   /** SHA-256 of all bytes. */
@@ -25,8 +25,6 @@ export interface FileDigest {
 }
 
 const MAX_KEPT_BYTES = 256 * 1024;
-/** So much of a document shows in which writing it is. */
-const ENOUGH_BYTES = 900;
 const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
 
 /** What the system and word processors put beside documents while somebody looks at them. */
@@ -84,7 +82,7 @@ const digestFile = (
       size: bytes.length,
       mtimeMs,
       isText: isNew,
-      isTraditional: isNew ? isTraditional(bytes.toString('utf8', 0, ENOUGH_BYTES)) : undefined,
+      isTraditional: isNew ? isTraditional(bytes) : undefined,
       text: isNew ? keep(bytes) : undefined,
     };
   });
