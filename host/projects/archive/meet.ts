@@ -32,10 +32,8 @@ function knowRenamed(
       return former && former.key !== row.key ? [[row.name, former] as const] : [];
     }),
   );
-  const taken = new Set(called.values());
-  const others = gone.filter((thing) => !taken.has(thing));
   const left = new Map(
-    others.flatMap((thing) => thing.formerly?.map((name) => [name, thing] as const) ?? []),
+    gone.flatMap((thing) => thing.formerly?.map((name) => [name, thing] as const) ?? []),
   );
   return ({ name }: Told) => called.get(name) ?? left.get(name);
 }
@@ -82,20 +80,6 @@ function find(
       others.find((row) => row.trait === name);
     return { thing, former, key: row?.key };
   });
-}
-
-/** What is said of people, but for their names: "父赵大河" stays as true when the father has another one. */
-function withoutNames(...lists: readonly (readonly Told[])[]): readonly (readonly Told[])[] {
-  const names = [...new Set(lists.flat().map(({ name }) => name))];
-  if (names.length === Math.max(...lists.map(({ length }) => length))) return lists;
-  const plain = (text: string) => names.reduce((rest, name) => rest.replaceAll(name, ''), text);
-  return lists.map((list) =>
-    list.map((one) => ({
-      ...one,
-      ...(one.trait && { trait: plain(one.trait) }),
-      ...(one.facts && { facts: plain(one.facts) }),
-    })),
-  );
 }
 
 function named(found: readonly Found[]): readonly Met[] {
@@ -148,12 +132,11 @@ export function meetDocuments(
       ?.map(({ volumeId }) => volumeId)
       .filter((id) => !rows.volumes.some(({ key }) => key === id)),
   );
-  const [people = [], former = []] = withoutNames(now.roles, before.roles);
   const volumeOf = keysOf(volumes);
   const present = now.acts.map((act) => ({ ...act, within: volumeOf(act.within ?? '') }));
   const acts = find(present, before.acts, rows.acts);
   return {
-    roles: named(find(people, former, rows.roles)),
+    roles: named(find(now.roles, before.roles, rows.roles)),
     rules: named(find(now.rules, before.rules, rows.rules)),
     volumes,
     acts: numbered(acts, rows.acts, ({ within, key }) => [
