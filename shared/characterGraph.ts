@@ -276,15 +276,12 @@ function buildGroup(
   return { factions: boxes, edges: [...edges.values()] };
 }
 
-const paletteOf = (factions: readonly Faction[]): PaletteSlot[] =>
+const buildCharacterPalette = (factions: readonly Faction[]): PaletteSlot[] =>
   FACTION_COLOR_VARS.map((color, index) => ({
     key: factions[index]?.key ?? `slot-${index + 1}`,
     color,
     occupied: index < factions.length,
   }));
-
-export const buildCharacterPalette = (factions?: unknown): PaletteSlot[] =>
-  paletteOf(readFactions(factions));
 
 /**
  * Places people and factions on the canvas. The rows come as the archive holds them, so whatever
@@ -294,7 +291,7 @@ export function buildCharacterVisuals(roles?: unknown, factions?: unknown): Char
   const people = readPeople(roles);
   const groups = readFactions(factions);
   return {
-    palette: paletteOf(groups),
+    palette: buildCharacterPalette(groups),
     graph: { radial: buildRadial(people, groups), group: buildGroup(people, groups) },
   };
 }

@@ -289,15 +289,29 @@ test('a text from outside takes the place of all, and undo brings back the words
   expect(await text()).toBe('另一章。\n\n- 甲\n');
 });
 
-test('who writes in the middle writes on there while the text above and below becomes another', async () => {
-  await open('雾起。\n\n船来。\n\n灯灭。\n');
-  await placeBefore('来。');
-  await page.evaluate(() =>
-    editorPage.give('雾从河上起来。\n\n雨也来了。\n\n船来。\n\n灯还亮着。\n'),
-  );
-  await page.keyboard.insertText('又');
-  expect(await text()).toBe('雾从河上起来。\n\n雨也来了。\n\n船又来。\n\n灯还亮着。\n');
-});
+test.each([
+  [
+    'paragraphs',
+    '雾起。\n\n船来。\n\n灯灭。\n',
+    '雾从河上起来。\n\n雨也来了。\n\n船来。\n\n灯还亮着。\n',
+  ],
+  ['items', '- 雾起。\n- 船来。\n- 灯灭。\n', '- 雾从河上起来。\n- 雨。\n- 船来。\n- 灯还亮着。\n'],
+  [
+    'rows',
+    '| 篇 | 到哪里 |\n|---|---|\n| 雾 | 退修 |\n| 渡 | 船来。 |\n| 灯 | 未写 |\n',
+    '| 篇 | 到哪里 |\n|---|---|\n| 河上的雾 | 退修 |\n| 渡 | 船来。 |\n| 灯还亮着 | 未写 |\n',
+  ],
+  ['lines of one paragraph', '雾起。\n船来。\n灯灭。\n', '雾从河上起来。\n船来。\n灯还亮着。\n'],
+])(
+  'who writes in the middle of %s writes on there while those around become others',
+  async (_, before, after) => {
+    await open(before);
+    await placeBefore('来。');
+    await page.evaluate((source) => editorPage.give(source), after);
+    await page.keyboard.insertText('又');
+    expect(await text()).toBe(after.replace('船来。', '船又来。'));
+  },
+);
 
 test('with Caps Lock on, redo brings code back as well', async () => {
   await open('雾。\n\n```\n行\n```\n');

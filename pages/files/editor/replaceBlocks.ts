@@ -21,14 +21,17 @@ export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): Transac
   const from = lengthOf(old.slice(0, head));
   const to = tr.doc.content.size - lengthOf(old.slice(old.length - tail));
   const { $from, from: caret } = tr.selection;
-  const [index, inBlock] = [$from.index(0), caret - $from.posAtIndex($from.index(0), 0)];
-  const others = blocks.slice(head, blocks.length - tail);
-  tr.replaceWith(from, to, others);
+  tr.replaceWith(from, to, blocks.slice(head, blocks.length - tail));
   if (caret <= from || caret >= to) return tr;
-  // In the block that the author writes in, wherever it stands between those that have changed.
+  // In the row or line that the author writes in, wherever it stands between those that have changed.
   const words = (some: readonly Node[]) => some.map(({ textContent }) => textContent);
-  const now = lineNow(words(old.slice(head, old.length - tail)), words(others), index - head);
-  const place =
-    from + lengthOf(others.slice(0, now)) + Math.min(inBlock, others[now]?.nodeSize ?? 0);
+  let place = 0;
+  let [were, are] = [old, blocks];
+  for (let depth = 0; depth <= $from.depth; depth += 1) {
+    const now = lineNow(words(were), words(are), $from.index(depth));
+    const inside = depth < $from.depth ? 1 : $from.textOffset;
+    place += lengthOf(are.slice(0, now)) + Math.min(inside, are[now]?.nodeSize ?? 0);
+    [were, are] = [$from.node(depth + 1)?.children ?? [], are[now]?.children ?? []];
+  }
   return tr.setSelection(Selection.near(tr.doc.resolve(place)));
 }
