@@ -1,4 +1,4 @@
-import { diff3MergeRegions } from 'node-diff3';
+import { diffPatch, patch } from 'node-diff3';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
@@ -68,10 +68,17 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
 
 /** A text with what two have changed in it, as long as neither has touched a line of the other. */
 function withBoth(before: string, own: string, others: string): string | undefined {
-  const [a, o, b] = [own, before, others].map((text) => text.split('\n'));
-  const parts = diff3MergeRegions(a ?? [], o ?? [], b ?? []);
-  const lines = parts.map((part) => (part.stable ? part.bufferContent : undefined));
-  return lines.includes(undefined) ? undefined : lines.flat().join('\n');
+  const lines = before.split('\n');
+  const changes = [own, others]
+    .flatMap((text) => diffPatch(lines, text.split('\n')))
+    .sort((a, b) => a.buffer1.offset - b.buffer1.offset);
+  let free = 0;
+  for (const { buffer1: touched } of changes) {
+    if (touched.offset < free) return;
+    // What two add in one place has no order.
+    free = touched.offset + Math.max(touched.length, 1);
+  }
+  return patch(lines, changes).join('\n');
 }
 
 /** The open document follows what changes where it lies. Where its author types as well, they are asked. */
@@ -86,23 +93,19 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // In another encoding, the same text may be written to.
   const isChanged =
     file.content !== opened.content || readOnlyReason(file) !== readOnlyReason(opened);
+  if (!isChanged) return workspace().setPendingDiskFilePath(null);
   // An undo may have brought just this text back.
   const isShownAlready = file.content === workspace().draftFileContent;
   const isTyped = !isShownAlready && (isComposing || hasUnsavedDraft(workspace()));
-  const own = isChanged ? overwrittenWords(projectId, opened.path, file.content) : undefined;
-  if (isChanged && !isTyped) {
-    if (own && !isShownAlready) return offerBack(projectId, opened.path, own);
-    workspace().reloadOpenFile(file);
-  }
+  const own = overwrittenWords(projectId, opened.path, file.content);
+  if (own && !isTyped && !isShownAlready) return offerBack(projectId, opened.path, own);
   // A word that is half typed comes later, and what the agent wrote over would be gone for good.
-  const canBeJoined = isChanged && isTyped && !isComposing && !own;
-  const both = canBeJoined
+  if (isTyped && (isComposing || own)) return workspace().setPendingDiskFilePath(opened.path);
+  const text = isTyped
     ? withBoth(opened.content, workspace().draftFileContent, file.content)
-    : undefined;
-  if (both !== undefined) workspace().reloadOpenFile(file, both);
-  workspace().setPendingDiskFilePath(
-    isChanged && isTyped && both === undefined ? opened.path : null,
-  );
+    : file.content;
+  if (text !== undefined) workspace().reloadOpenFile(file, text);
+  workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */

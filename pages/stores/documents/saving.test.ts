@@ -494,15 +494,42 @@ describe('the agent writes a chapter anew that the author is working on', () => 
   });
 });
 
-test('what the author types and what another writer changes in other paragraphs stand in one text', async () => {
-  disk.set(CHAPTER, '雾浓。\n\n船。\n\n灯。');
+test.each([
+  {
+    where: 'other paragraphs',
+    before: '雾浓。\n\n船。\n\n灯。',
+    own: '雾浓。\n\n船。\n\n灯灭。',
+    others: '雾散。\n\n天亮。\n\n船。\n\n灯。',
+    both: '雾散。\n\n天亮。\n\n船。\n\n灯灭。',
+  },
+  {
+    where: 'the next row of a table',
+    before: '| 渡口 | 退修 |\n| 末班车 | 未写 |\n| 借伞 | 已付 |',
+    own: '| 渡口 | 退修 |\n| 末班车 | 写完 |\n| 借伞 | 已付 |',
+    others: '| 雾渡 | 退修 |\n| 末班车 | 未写 |\n| 还伞 | 已付 |',
+    both: '| 雾渡 | 退修 |\n| 末班车 | 写完 |\n| 还伞 | 已付 |',
+  },
+])(
+  'what the author types and what another writer changes in $where stand in one text',
+  async (it) => {
+    disk.set(CHAPTER, it.before);
+    await followDisk();
+    type(it.own);
+    disk.set(CHAPTER, it.others);
+    await followDisk();
+    expect(workspace().pendingDiskFilePath).toBe(null);
+    await saveDocument();
+    expect(disk.get(CHAPTER)).toBe(it.both);
+  },
+);
+
+test('what two add in one place is for the author to settle', async () => {
+  disk.set(CHAPTER, '雾。\n\n灯。');
   await followDisk();
-  type('雾浓。\n\n船。\n\n灯灭。');
-  disk.set(CHAPTER, '雾散。\n\n天亮。\n\n船。\n\n灯。');
+  type('雾。\n船。\n\n灯。');
+  disk.set(CHAPTER, '雾。\n桥。\n\n灯。');
   await followDisk();
-  expect(workspace().pendingDiskFilePath).toBe(null);
-  await saveDocument();
-  expect(disk.get(CHAPTER)).toBe('雾散。\n\n天亮。\n\n船。\n\n灯灭。');
+  expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
 });
 
 test('another writer’s text does not break into a word that is half typed', async () => {
