@@ -23,7 +23,7 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
     <section className="card files-card" aria-label="本次涉及的文件">
       <header>
         {files.length === 0 ? (
-          <h3>本轮未确认到文件改动</h3>
+          <h3 className="grow">本轮未确认到文件改动</h3>
         ) : (
           <>
             <h3>
