@@ -17,7 +17,7 @@ export function TreeFilter({
       <SearchField
         label="筛选文件"
         placeholder="筛选文件..."
-        className="field field-plain"
+        className="field field-plain grow"
         {...search}
       />
       {children}
