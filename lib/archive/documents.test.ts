@@ -22,7 +22,7 @@ test('headings form a tree; a note is the first line that tells something', () =
     '> 消费：世界',
     '',
     '- 正文',
-    '## 神殿即总部',
+    '## [神殿](<神殿 (旧).md>)即总部',
     '一行说明',
     '### 更深一层',
     '## 年表',
@@ -446,6 +446,7 @@ test.each([
     ['约翰（大副）', '约翰（修士）'],
   ],
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],
+  ['# 人物\n## [陈默](陈默.md)\n- 身份：快递员', '人物.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
 });

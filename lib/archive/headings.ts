@@ -1,4 +1,5 @@
 import type { ArchiveSource } from '../../shared/records/archive';
+import { withoutLinks } from '../links';
 import { parseMarkdownTables } from '../script';
 
 /** One heading of a document with the text and the headings under it. */
@@ -69,7 +70,7 @@ export function parseByHeading(text: string, file: string): HeadingNode[] {
   let open: OpenNode[] = [];
   for (const line of text.split(/\r?\n/)) {
     const [, marks = '', rest = ''] = /^(#{1,6})\s+(\S.*)$/.exec(line.trim()) ?? [];
-    const title = withoutBold(rest)
+    const title = withoutBold(withoutLinks(rest))
       .replace(/(?<![\s#])[\s#]+$/, '')
       .trim();
     if (!title) {

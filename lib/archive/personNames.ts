@@ -1,5 +1,6 @@
 import type { RoleKind } from '../../shared/records/archive';
 import { inBothWritings, simplified } from '../../shared/simplified';
+import { withoutLinks } from '../links';
 
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
@@ -103,9 +104,7 @@ const LONGEST_HEADING = 200;
 
 /** A heading without its number and without marks of Markdown. */
 export const plainTitle = (title: string): string =>
-  title
-    .slice(0, LONGEST_HEADING)
-    .replace(/\[\[([^[\]|]*)(?:\|[^[\]]*)?\]\]/g, '$1')
+  withoutLinks(title.slice(0, LONGEST_HEADING))
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')

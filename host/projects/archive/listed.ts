@@ -1,6 +1,7 @@
 import { withoutBold } from '../../../lib/archive/headings';
 import { groupDramaDocuments, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { contradict, countFacts, hasOwnDocument, thingsIn } from '../../../lib/archive/told';
+import { withoutLinks } from '../../../lib/links';
 import { letOthersIn } from '../../../shared/breathe';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { groupBy } from '../../../shared/groupBy';
@@ -14,7 +15,7 @@ const MARKS = /^[\s#>*+-]*(?:[0-9]+(?:\.[0-9]+)*[.、\s]\s*)?|[\s#]+$/g;
 
 /** What a heading, a line of a list or a cell of a table begins with or has in brackets, and what stands beside that. */
 function listedIn(line: string, file: string, known: ReadonlySet<string>): readonly Told[] {
-  const cells = withoutBold(line)
+  const cells = withoutBold(withoutLinks(line))
     .split('|')
     .map((cell) => cell.replace(MARKS, ''));
   const facts = cells.join('\n');

@@ -1,4 +1,5 @@
 import type { ArchiveRole } from '../../../shared/records/archive';
+import { plainTitle } from '../../reading/document/documentText';
 import { Facts, SourceNote } from '../pieces/Facts';
 import { MarkdownBlock } from '../pieces/MarkdownBlock';
 import { withKeys } from '../pieces/withKeys';
@@ -31,7 +32,7 @@ export function RoleDetail({
     <>
       <p className="drawer-lead">
         {name}
-        {title && <span> · {title}</span>}
+        {title && <span> · {plainTitle(title)}</span>}
       </p>
       <Facts
         rows={[

@@ -1,6 +1,7 @@
 import { memo, useState } from 'react';
 import { findDomainSectionSpec } from '../../../shared/pageViews';
 import type { ArchiveRole, RoleKind } from '../../../shared/records/archive';
+import { plainTitle } from '../../reading/document/documentText';
 import { Filters } from '../pieces/Filters';
 import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './RoleLibrary.module.css';
@@ -18,7 +19,7 @@ function RoleCard({ role, onOpen }: { readonly role: ArchiveRole; readonly onOpe
     <button type="button" className={style.role} onClick={onOpen}>
       <b className="named cut">{role.name}</b>
       <span className={KIND_MARKS[roleKindOf(role)]}>{roleKindLabel(role)}</span>
-      {role.title && <span className={style.what}>{role.title}</span>}
+      {role.title && <span className={style.what}>{plainTitle(role.title)}</span>}
       {role.motivation && <span className={style.why}>动机：{role.motivation}</span>}
     </button>
   );

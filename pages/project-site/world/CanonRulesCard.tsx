@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { WorldRule } from '../../../shared/records/archive';
 import { withMember } from '../../../shared/withMember';
 import { Icon } from '../../kit/Icon';
+import { plainTitle } from '../../reading/document/documentText';
 import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './CanonRulesCard.module.css';
 import { type OpenSetting, rulesWithKeys } from './settingDetails';
@@ -43,7 +44,7 @@ function CanonRuleItem({
           {hasSubrules && <Icon of={ChevronRight} size={14} />}
         </span>
         <span className={style.note}>
-          {note}
+          {note && plainTitle(note)}
           {more && <span className="more">{more}</span>}
         </span>
       </button>
@@ -53,7 +54,7 @@ function CanonRuleItem({
             <li key={key}>
               <button type="button" onClick={() => onOpen({ rule: id, subrule: key })}>
                 <b>{entry.title}</b>
-                {entry.note && <span>{entry.note}</span>}
+                {entry.note && <span>{plainTitle(entry.note)}</span>}
                 <span className="more">点开完整 ›</span>
               </button>
             </li>

@@ -1,14 +1,9 @@
 import { stripFrontMatter } from '../../../lib/frontMatter';
+import { withoutLinks } from '../../../lib/links';
 import { withoutTags } from '../syntax/htmlTags';
 
-const withoutLinks = (markdown: string): string =>
-  markdown
-    .replace(/```[\s\S]*?```/g, ' ')
-    .replace(/`([^`]*)`/g, '$1')
-    .replace(/!\[[^[\]]*\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, ' ')
-    .replace(/\[([^[\]]*)\]\([^()]*(?:\([^()]*\)[^()]*)*\)/g, '$1');
-
-const plainText = (markdown: string): string => withoutLinks(markdown).replace(/[*_>#|~-]/g, ' ');
+const readWords = (markdown: string): string =>
+  withoutLinks(markdown.replace(/```[\s\S]*?```/g, ' ').replace(/`([^`]*)`/g, '$1'));
 
 /** Two marks of emphasis around some words. Those in "合同_v2_终稿" are a part of the name. */
 const EMPHASIS = [
@@ -20,7 +15,7 @@ const EMPHASIS = [
 export const plainTitle = (heading: string): string =>
   EMPHASIS.reduce(
     (text, marks) => text.replace(marks, '$2'),
-    withoutTags(withoutLinks(heading.slice(0, 999))),
+    withoutTags(readWords(heading.slice(0, 999))),
   )
     .replace(/\s#+\s*$/, '')
     .replace(/\\([!-/:-@[-`{-~])/g, '$1')
@@ -38,7 +33,7 @@ export function markdownTitle(text: string): string {
 }
 
 export const markdownCharacterCount = (text: string): number =>
-  plainText(stripFrontMatter(text)).replace(/\s/g, '').length;
+  readWords(stripFrontMatter(text)).replace(/[*_>#|~\s-]/g, '').length;
 
 const RULE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}\s*$/;
 
