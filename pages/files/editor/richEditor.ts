@@ -117,9 +117,9 @@ function configure(ctx: Ctx): void {
     { run: withPlainHeadings },
     { run: withPastedParagraphs },
   ]);
-  // A picture from outside has no file yet that a document could name.
+  // What comes from outside has no file yet that a document could name.
   const uploader = async () => {
-    toast.warning('图片要先有自己的文件：把它拖进文件列表，再用「/」菜单的「图片」写上路径。');
+    toast.warning('文件要先拖进文件列表，图片再用「/」菜单的「图片」写上路径。');
     return [];
   };
   ctx.update(uploadConfig.key, (config) => ({ ...config, uploader }));
