@@ -2,7 +2,7 @@ import { escapePattern } from './escapePattern';
 import { parseJson } from './jsonValues';
 import { messageOf } from './messageOf';
 import type { FailureStage, RunFailureRecord } from './records/run';
-import type { ModelTraceItem, RunEvent } from './records/runEvent';
+import { type ModelTraceItem, type RunEvent, traceItemsOf } from './records/runEvent';
 
 export interface RunFailureDescription {
   readonly errorCode: string;
@@ -228,9 +228,9 @@ export function summarizeEmbeddedRunTrace(value: string): string | undefined {
 type FailedTool = Pick<ModelTraceItem, 'toolName' | 'output' | 'text'>;
 
 function lastFailedTool(events: readonly RunEvent[]): FailedTool | undefined {
-  return events
-    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
-    .findLast(({ kind, status }) => kind === 'tool-result' && status === 'error');
+  return traceItemsOf(events).findLast(
+    ({ kind, status }) => kind === 'tool-result' && status === 'error',
+  );
 }
 
 /** Finds out what ended a run. `localRoots` are folders whose paths nobody else should read. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { ModelTraceItem, RunEvent, RunEventOf } from '../../shared/records/runEvent';
+import { type RunEvent, type RunEventOf, traceItemsOf } from '../../shared/records/runEvent';
 import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { listFiles } from './fileListing';
 import { groupMoves } from './groupMoves';
@@ -42,13 +42,12 @@ function textsRead(events: readonly RunEvent[]): ReadonlyMap<string, readonly st
   return read;
 }
 
-/** Whether a run has written a text as a whole, by a command that holds it. */
-function hasWritten(events: readonly RunEvent[], content = ''): boolean {
-  const text = content.trim();
-  const holdsIt = ({ toolName, input }: ModelTraceItem) =>
-    toolName === 'exec' && input?.includes(text);
-  return text !== '' && events.some((e) => e.type === 'model-trace' && e.items.some(holdsIt));
-}
+/** Whether a run has written a text as a whole: by a command that holds it, or a patch that tells its digest. */
+const hasWritten = (events: readonly RunEvent[], { nextContent, nextHash }: ProjectFileChange) =>
+  traceItemsOf(events).some(({ toolName, input }) => {
+    const mark = toolName === 'exec' ? nextContent?.trim() : nextHash;
+    return mark && input?.includes(mark);
+  });
 
 const GONE = 'gone';
 const UNSEEN = 'unseen';
@@ -75,12 +74,12 @@ function textsKnown(
       const strange = new Set(changes.filter((change) => !wasKnown(change)));
       const moves = strange.size > 0 ? groupMoves(changes, textBefore) : undefined;
       const texts = changes.map((change) => {
-        const { path, action, nextHash, nextContent } = change;
+        const { path, action, nextHash } = change;
         if (action === 'delete') return [path, GONE] as const;
         const isSeen =
           isKnown(path, nextHash) ||
           !moves?.get(change)?.some((moved) => strange.has(moved)) ||
-          hasWritten(events, nextContent);
+          hasWritten(events, change);
         const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
         const isOwn = isSeen && isWrittenAlone(change);
         return [path, isOwn || isRead ? nextHash : UNSEEN] as const;

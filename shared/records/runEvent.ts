@@ -143,3 +143,7 @@ export type RunEventOf<Type extends PushedRunEvent['type']> = Extract<
   PushedRunEvent,
   { readonly type: Type }
 >;
+
+/** What the agent did, step by step. */
+export const traceItemsOf = (events: readonly RunEvent[] = []): ModelTraceItem[] =>
+  events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));

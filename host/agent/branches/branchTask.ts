@@ -1,6 +1,6 @@
 import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import type { AgentRunInput } from '../../../shared/records/run';
-import type { RunEvent } from '../../../shared/records/runEvent';
+import { type RunEvent, traceItemsOf } from '../../../shared/records/runEvent';
 import { inBothWritings } from '../../../shared/simplified';
 import { fencedBlocks, withoutBlocks } from '../fencedBlocks';
 
@@ -137,7 +137,7 @@ const NATIVE_TOOLS: ReadonlySet<string | undefined> = new Set([
 
 /** Whether the agent has had its helper already, from its own program or from the workbench. */
 export function subagentToolStatus(events: readonly RunEvent[]): 'none' | 'success' | 'error' {
-  const items = events.flatMap((event) => (event.type === 'model-trace' ? event.items : []));
+  const items = traceItemsOf(events);
   if (items.some((item) => item.toolName === 'quenda_subagent_run' && item.status === 'success')) {
     return 'success';
   }

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import type { ProjectFileChange } from '../../../shared/records/file';
+import { traceItemsOf } from '../../../shared/records/runEvent';
 import { compactFailureText } from '../../../shared/runFailure';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
@@ -130,10 +131,9 @@ export function beginRound(run: AgentRun, files: FollowedFiles): void {
 
 /** All that the agent has said in a round: it may have answered its author before the chapter that broke off. */
 function saidSince({ events, active }: AgentRun, begin: number): string {
-  const told = events
-    .slice(begin)
-    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
-    .flatMap(({ kind, text }) => (kind === 'text' && text ? [text.trim()] : []));
+  const told = traceItemsOf(events.slice(begin)).flatMap(({ kind, text }) =>
+    kind === 'text' && text ? [text.trim()] : [],
+  );
   return [...new Set([...told, textForAuthor(active.streamedAssistantText).trim()])].join('\n\n');
 }
 

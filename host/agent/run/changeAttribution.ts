@@ -2,7 +2,7 @@ import { isAbsolute } from 'node:path';
 import { isRecord, listOf, parseJson } from '../../../shared/jsonValues';
 import { normalizeRelativeProjectPathForComparison, withSlashes } from '../../../shared/paths';
 import type { ProjectFileChange } from '../../../shared/records/file';
-import type { RunEvent } from '../../../shared/records/runEvent';
+import { type RunEvent, traceItemsOf } from '../../../shared/records/runEvent';
 import { isInside, toProjectRelative } from '../../disk/projectPaths';
 import type { Authorship } from '../../workspace/whoWrote';
 
@@ -37,8 +37,7 @@ export function collectParentWrittenProjectPaths(
   events: readonly RunEvent[],
   project: { readonly folderPath: string },
 ): ReadonlySet<string> {
-  const paths = events
-    .flatMap((event) => (event.type === 'model-trace' ? event.items : []))
+  const paths = traceItemsOf(events)
     .filter(
       ({ kind, toolName, isRefused }) =>
         kind === 'tool-call' && WRITE_TOOLS.has(toolName) && !isRefused,

@@ -363,6 +363,19 @@ describe('a run that ends well', () => {
     await start('好');
     expect(told.splice(0)).toEqual([path, undefined]);
 
+    // What it has put in the place of all that stood there, it knows.
+    await write(path, '雨停了。');
+    step = async ({ onEvent }) => {
+      await write(path, '周燕没说话。雨停了。');
+      const changes = [{ path: join(project.folderPath, path), kind: 'add' as const }];
+      const item = { id: 'item_2', type: 'file_change', changes, status: 'completed' } as const;
+      await onEvent({ type: 'item.completed', item });
+    };
+    await start('重写');
+    step = async () => {};
+    await start('好');
+    expect(told.splice(0)).toEqual([path, undefined]);
+
     // The author corrects it in another program before the agent has ended, or before its next step.
     const correct = async () =>
       write(path, `${await readFile(join(project.folderPath, path), 'utf8')}雨。`);

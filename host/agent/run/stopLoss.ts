@@ -1,4 +1,4 @@
-import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
+import { type ModelTraceItem, type RunEvent, traceItemsOf } from '../../../shared/records/runEvent';
 import type { AppConfig } from '../../../shared/records/shell';
 
 export interface RunStopLossLimits {
@@ -78,9 +78,7 @@ const isFittingPatch = ({ toolName, isRefused }: ModelTraceItem) =>
 const stepsIn = (event: RunEvent): readonly ModelTraceItem[] =>
   event.type === 'plan'
     ? [{ id: '', kind: 'tool-call', toolName: 'update_plan', input: event.steps.join('\n') }]
-    : event.type === 'model-trace'
-      ? event.items
-      : [];
+    : traceItemsOf([event]);
 
 /** A refused call can be mended: so many times more of them show that a model gets nowhere. */
 const TRIES = 3;

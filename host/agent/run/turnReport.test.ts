@@ -89,7 +89,7 @@ test.each([
     {
       status: 'success',
       toolName: 'apply_patch',
-      input: '{"changes":[{"path":"a.md","kind":"add"}]}',
+      input: '{"changes":[{"path":"a.md","kind":"add"}],"texts":[]}',
     },
   ],
 ])('%j is a step', async (item, expected) => {

@@ -80,6 +80,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
       type: 'model-trace',
       items: [{ id, at: new Date().toISOString(), ...fields }],
     });
+  const traceCall = (id: string, name: string, fields: Partial<ModelTraceItem>) =>
+    trace(id, { kind: 'tool-call', title: name, toolName: name, toolCallId: id, ...fields });
 
   const { project } = run;
   const root = rootRunOf(run);
@@ -157,13 +159,16 @@ export function createTurnReport(run: AgentRun, mark: string) {
   }
 
   async function reportFileChange(item: ItemOf<'file_change'>, phase: Phase) {
-    await trace(mark + item.id, {
-      kind: 'tool-call',
+    const isDone = phase === 'completed';
+    const changes = item.changes.map(({ path, kind }) => ({ path, kind }));
+    // What it adds, also in the place of another text, the agent knows as a whole.
+    const added = changes.flatMap(({ path, kind }) => (isDone && kind === 'add' ? path : []));
+    const found = await existingProjectReadPaths(added, project.folderPath);
+    const texts = Array.from(await snapshotFiles(project, found), ([, text]) => text?.hash);
+    await traceCall(mark + item.id, 'apply_patch', {
       title: '文件修改',
-      toolName: 'apply_patch',
-      toolCallId: mark + item.id,
-      status: phase !== 'completed' ? 'pending' : item.status === 'failed' ? 'error' : 'success',
-      input: JSON.stringify({ changes: item.changes.map(({ path, kind }) => ({ path, kind })) }),
+      status: !isDone ? 'pending' : item.status === 'failed' ? 'error' : 'success',
+      input: JSON.stringify({ changes, texts }),
     });
   }
 
@@ -187,11 +192,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const paths = await existingProjectReadPaths(readCommandPaths(summary), project.folderPath);
       if (paths.length > 0) await run.record({ type: 'read', paths });
     }
-    await trace(mark + item.id, {
-      kind: 'tool-call',
-      title: name,
-      toolName: name,
-      toolCallId: mark + item.id,
+    await traceCall(mark + item.id, name, {
       status: !isDone ? 'pending' : hasFailed(item) ? 'error' : 'success',
       input: summary,
       ...(isDone && { output: outputOf(item) }),
@@ -244,12 +245,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
         return;
       }
       // Not by the model's own id, which some give to every call.
-      const id = `${mark}refused-${++refused}`;
-      await trace(id, {
-        kind: 'tool-call',
-        title: name,
-        toolName: name,
-        toolCallId: id,
+      await traceCall(`${mark}refused-${++refused}`, name, {
         status: 'error',
         isRefused: true,
         input,

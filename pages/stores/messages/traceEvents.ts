@@ -1,11 +1,6 @@
-import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
+import { type ModelTraceItem, type RunEvent, traceItemsOf } from '../../../shared/records/runEvent';
 
-type TraceEvent = RunEventOf<'model-trace'>;
-
-const isTrace = (event: RunEvent): event is TraceEvent => event.type === 'model-trace';
-
-export const traceItemsOf = (events: readonly RunEvent[] = []): ModelTraceItem[] =>
-  events.flatMap((event) => (isTrace(event) ? event.items : []));
+const isTrace = (event: RunEvent) => event.type === 'model-trace';
 
 /** Each step of the agent stands once: in its first place, in its newest state. */
 function placeStepsOnce(events: readonly RunEvent[]): RunEvent[] {

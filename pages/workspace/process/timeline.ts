@@ -1,7 +1,11 @@
-import type { ModelTraceItem, RunEvent, RunEventOf } from '../../../shared/records/runEvent';
+import {
+  type ModelTraceItem,
+  type RunEvent,
+  type RunEventOf,
+  traceItemsOf,
+} from '../../../shared/records/runEvent';
 import { normalizeRuntimeFailureReason } from '../../../shared/runFailure';
 import { changedPathsOf } from '../../stores/fileChanges';
-import { traceItemsOf } from '../../stores/messages/traceEvents';
 import { describeToolActivity, type ToolActivity } from './stepTexts';
 import { isAskingTool, isShellTool, knownToolName } from './toolNames';
 

@@ -1,6 +1,6 @@
-import type { ModelTraceItem } from '../../../../shared/records/runEvent';
+import { type ModelTraceItem, traceItemsOf } from '../../../../shared/records/runEvent';
 import { isPlaceholder, type ThreadMessage } from '../threadMessage';
-import { appendMessageEvent, traceItemsOf } from '../traceEvents';
+import { appendMessageEvent } from '../traceEvents';
 
 /** What the presentation of a run needs of the store that holds the threads. */
 export interface PresentationHost {

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { ModelTraceItem, RunEvent } from '../../../../shared/records/runEvent';
+import {
+  type ModelTraceItem,
+  type RunEvent,
+  traceItemsOf,
+} from '../../../../shared/records/runEvent';
 import { PLACEHOLDER_ID, PLACEHOLDER_TEXT, type ThreadMessage } from '../threadMessage';
-import { traceItemsOf } from '../traceEvents';
 import { createRunPresentation } from './runPresentation';
 
 const KEY = 'work:talk';
