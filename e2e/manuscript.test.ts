@@ -109,8 +109,15 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await shows('雾浓。');
   await area.press('Control+z');
   await shows('雾。他说。');
-  await area.press('Control+Shift+z');
+  // It is asked about anew: another chapter may have come to this place.
+  await chip('磁盘文件已更新').waitFor();
+  await area.press('Control+z');
+  await shows('雾。');
+  await chip('待保存').waitFor();
+  expect(onDisk()).toBe('雾浓。');
+  for (const _ of '12') await area.press('Control+Shift+z');
   await shows('雾浓。');
+  await chip('已自动保存').waitFor();
 
   await page.keyboard.press('Control+End');
   await area.press('Control+End');

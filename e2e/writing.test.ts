@@ -169,6 +169,13 @@ test('a chapter that the agent writes anew gives the author’s words of the mea
   expect(await page.locator('.ProseMirror').innerText()).toContain('船来了。');
   await button('载入').click();
   await page.locator('.ProseMirror').getByText('全新的一章。').waitFor();
+  // An undo brings back what is asked about as before, and is written over nothing.
+  await page.locator('.ProseMirror').press('Control+z');
+  await page.getByText('磁盘文件已更新').waitFor();
+  await page.locator('.ProseMirror').getByText('船来了。').waitFor();
+  expect(chapter()).toBe('全新的一章。');
+  await page.locator('.ProseMirror').press('Control+Shift+z');
+  await page.getByText('已自动保存').waitFor();
 });
 
 test('the agent goes on with the words that were typed while its question waited', async () => {

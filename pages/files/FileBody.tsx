@@ -82,10 +82,10 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   // biome-ignore lint/correctness/useExhaustiveDependencies: a selection goes with the view that showed it.
   useEffect(hide, [hide, mode, tabId]);
   const edit = useCallback(
-    (text: string) => {
+    (text: string, written?: OpenFile) => {
       hideUncommented();
       // An editor on its way out must not write into the document that comes after.
-      if (isShown(projectId, path)) useWorkspaceStore.getState().setDraftFileContent(text);
+      if (isShown(projectId, path)) useWorkspaceStore.getState().setDraftFileContent(text, written);
     },
     [hideUncommented, projectId, path],
   );
@@ -116,6 +116,7 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
           <LazyDraftMarkdownEditor
             className={proseClass(path, draft)}
             content={draft}
+            file={file}
             editorKey={`${projectId}:${openedAs(file)}:draft`}
             deskKey={`${projectId}:${path}`}
             placeholder="开始编辑 Markdown..."
@@ -127,7 +128,7 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
         <SourceEditor
           document={`${projectId}:${path}`}
           text={draft}
-          label={path}
+          file={file}
           readOnly={!isEditable}
           onChange={edit}
           onSelect={selectInArea}

@@ -1,7 +1,9 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { goesOnAs } from '../stores/documents/saveDraft';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
+import type { OpenFile } from '../stores/rightPanelTabs';
 import { editableText, inSourceForm } from './editor/sourceForm';
-import { noteStep, recallSteps } from './plainTextSteps';
+import { noteStep, recallSteps, type TextOfFile } from './plainTextSteps';
 import { replaceText } from './replaceText';
 import style from './SourceEditor.module.css';
 
@@ -9,9 +11,11 @@ export interface SourceEditorProps {
   /** Tells it from all others, those of other works too. */
   readonly document: string;
   readonly text: string;
-  readonly label: string;
+  /** The document that the text is of. */
+  readonly file: OpenFile;
   readonly readOnly: boolean;
-  readonly onChange: (text: string) => void;
+  /** Hears of each text with the document that it was typed into: undo goes behind texts from outside. */
+  readonly onChange: (text: string, file: OpenFile) => void;
   readonly onSelect?: (area: HTMLTextAreaElement) => void;
 }
 
@@ -22,17 +26,17 @@ export interface SourceEditorProps {
 export const SourceEditor = memo(function SourceEditor({
   document,
   text,
-  label,
+  file,
   readOnly,
   onChange,
   onSelect,
 }: SourceEditorProps) {
   const area = useRef<HTMLTextAreaElement>(null);
   /** As it came from outside: its line breaks come back even when everything was deleted in between. */
-  const source = useRef(text);
-  const last = useRef(text);
-  /** The texts that others have replaced, as they stood in the file: an undo brings them back. */
-  const replaced = useRef(new Map<string, string>());
+  const source = useRef<TextOfFile>({ text, file });
+  const last = useRef(source.current);
+  /** The texts on both sides of what others have replaced, as they stood in the file: undo and redo bring them back. */
+  const known = useRef(new Map<string, TextOfFile>());
   const change = useRef(onChange);
   change.current = onChange;
   const hasTyped = useRef(false);
@@ -43,11 +47,11 @@ export const SourceEditor = memo(function SourceEditor({
     if (!area.current || !hasTyped.current) return isComposing.current;
     hasTyped.current = false;
     const { value } = area.current;
-    const now = replaced.current.get(value) ?? inSourceForm(source.current, value);
-    if (now !== last.current) {
+    const now = known.current.get(value)?.text ?? inSourceForm(source.current.text, value);
+    if (now !== last.current.text) {
       noteStep(document, last.current, now);
-      last.current = now;
-      change.current(now);
+      last.current = { text: now, file: source.current.file };
+      change.current(now, last.current.file);
     }
     return isComposing.current;
   };
@@ -66,24 +70,30 @@ export const SourceEditor = memo(function SourceEditor({
   // At once: by a later effect the author may have typed on, and this would be an older text.
   useLayoutEffect(() => {
     // Its own text coming back would move the caret and end what an input method composes.
-    if (!area.current || text === last.current) return;
-    replaced.current.set(area.current.value, last.current);
-    source.current = text;
-    last.current = text;
+    if (!area.current) return;
+    if (text === last.current.text) return goesOnAs(last.current.file, file);
+    known.current.set(area.current.value, last.current);
+    source.current = { text, file };
+    last.current = source.current;
+    known.current.set(editableText(text), source.current);
     replaceText(area.current, editableText(text));
     hasTyped.current = false;
-  }, [text]);
+  }, [text, file]);
 
   return (
     <textarea
       ref={area}
       className={style.source}
-      aria-label={label}
+      aria-label={file.path}
       defaultValue={editableText(text)}
       readOnly={readOnly}
       spellCheck={false}
-      onInput={(event) => {
-        if (event.nativeEvent instanceof InputEvent && event.nativeEvent.isComposing) return;
+      onInput={({ nativeEvent, currentTarget }) => {
+        if (nativeEvent instanceof InputEvent) {
+          if (nativeEvent.isComposing) return;
+          const isStep = nativeEvent.inputType.startsWith('history');
+          if (isStep) source.current = known.current.get(currentTarget.value) ?? source.current;
+        }
         hasTyped.current = true;
         wait();
       }}
@@ -102,9 +112,8 @@ export const SourceEditor = memo(function SourceEditor({
       onFocus={({ currentTarget }) => {
         if (hasRecalled.current || readOnly) return;
         hasRecalled.current = true;
-        for (const step of recallSteps(document, currentTarget)) {
-          replaced.current.set(editableText(step), step);
-        }
+        const steps = [...recallSteps(document, file, currentTarget), last.current];
+        for (const step of steps) known.current.set(editableText(step.text), step);
       }}
     />
   );

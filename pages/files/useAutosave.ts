@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useConversationStore } from '../stores/conversationStore';
 import { errorText } from '../stores/errorText';
-import type { OpenFile } from '../stores/rightPanelTabs';
+import { hasUnsavedDraft, type OpenFile } from '../stores/rightPanelTabs';
 
 export type SaveStatus =
   | { readonly kind: 'idle' | 'pending' | 'saving' | 'saved' }
@@ -23,7 +23,8 @@ export function useAutosave(
   // biome-ignore lint/correctness/useExhaustiveDependencies: what could not be saved before now may be.
   useEffect(() => {
     if (!isEditable || !file) return setStatus(idle);
-    if (file.content === draft) return setStatus(saved);
+    const isUnsaved = hasUnsavedDraft({ selectedFile: file, draftFileContent: draft });
+    if (!isUnsaved) return setStatus(saved);
     setStatus(pending);
     let isLatest = true;
     const settle = (next: SaveStatus) => isLatest && setStatus(next);

@@ -8,7 +8,6 @@ import { tellOfDamagedRecords } from '../stores/damagedRecords';
 import { keepWordsWhileTyping } from '../stores/documents/keepWords';
 import { useSettingsStore } from '../stores/settingsStore';
 import { onWindowReturn } from '../stores/staleness';
-import { interfaceReloadGuard } from './interfaceReloadGuard';
 import { loadLaterParts } from './laterParts';
 import { dropSecondClicks } from './secondClick';
 
@@ -105,7 +104,14 @@ function followModels(): () => void {
 /** Sets the stores of the pages going, and keeps them in step with the shell and the account. */
 export function useStartup(): void {
   const isSignedIn = useAuthStore(({ state }) => state.status === 'signed-in');
-  useEffect(() => window.inkloomShell?.onReloadRequested(() => void interfaceReloadGuard()), []);
+  useEffect(
+    () =>
+      window.inkloomShell?.onReloadRequested(async () => {
+        const { interfaceReloadGuard } = await import('./interfaceReloadGuard');
+        await interfaceReloadGuard();
+      }),
+    [],
+  );
   useEffect(startOnce, []);
   useEffect(keepWordsWhileTyping, []);
   useEffect(() => (isSignedIn ? followModels() : undefined), [isSignedIn]);

@@ -6,6 +6,8 @@ export interface OpenFile extends Omit<ProjectFileContent, 'updatedAt'> {
   readonly updatedAt?: string;
   /** Tells its editor from others, where it is not the path: a document that was moved keeps its own. */
   readonly openedAs?: string;
+  /** Others have written over it since, and an undo brought it back: its author says which of the two is to stay. */
+  readonly isBroughtBack?: boolean;
 }
 
 export const openedAs = (file: OpenFile | null): string => file?.openedAs ?? file?.path ?? '';
@@ -124,5 +126,5 @@ export function tabAfterClosing(
   return tabs.filter(({ id }) => id !== closedId)[Math.max(0, left)];
 }
 
-export const hasUnsavedDraft = ({ selectedFile, draftFileContent }: Draft): boolean =>
-  selectedFile !== null && draftFileContent !== selectedFile.content;
+export const hasUnsavedDraft = ({ selectedFile: file, draftFileContent }: Draft): boolean =>
+  file !== null && (file.isBroughtBack === true || draftFileContent !== file.content);

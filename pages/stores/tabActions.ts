@@ -1,4 +1,4 @@
-import { foundAt, lastSaved } from './documents/saveDraft';
+import { documentOf, foundAt, lastSaved } from './documents/saveDraft';
 import { collectTyping } from './documents/typing';
 import {
   type BrowserTab,
@@ -57,8 +57,8 @@ export interface TabActions {
   moveDocuments(moves: readonly MovedDocument[]): void;
   /** Takes files that are gone out of every tab. */
   closeFiles(isGone: (path: string) => boolean): void;
-  /** One document has one draft, in however many tabs it is open. */
-  setDraftFileContent(text: string): void;
+  /** One document has one draft, in however many tabs it is open. An editor says of which one its text is. */
+  setDraftFileContent(text: string, written?: OpenFile): void;
   setFileDirectory(directory: string): void;
 }
 
@@ -242,10 +242,11 @@ export function tabActions(
           ? { selectedFile: null, draftFileContent: '' }
           : undefined,
       ),
-    setDraftFileContent(draftFileContent) {
-      const { selectedFile } = get();
-      if (!selectedFile) changeView({ draftFileContent });
-      else changeDocument(selectedFile.path, { selectedFile, draftFileContent });
+    setDraftFileContent(draftFileContent, written) {
+      const { selectedFile: opened } = get();
+      if (!opened) return changeView({ draftFileContent });
+      const selectedFile = written ? documentOf(opened, written) : opened;
+      changeDocument(opened.path, { selectedFile, draftFileContent });
     },
     setFileDirectory(fileDirectory) {
       leave(getWithTyping());

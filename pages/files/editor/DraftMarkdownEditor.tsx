@@ -3,15 +3,13 @@ import { reportsTyping } from '../../stores/documents/typing';
 import './editor.css';
 import { leaveDesk, takeDesk } from './desks';
 import type { EditorLook } from './editorMenus';
-import type { RichEditor } from './richEditor';
+import type { EditorOwner, RichEditor } from './richEditor';
 
-export interface DraftMarkdownEditorProps extends Partial<EditorLook> {
-  readonly content: string;
+export interface DraftMarkdownEditorProps extends Partial<EditorLook>, EditorOwner {
   /** One for each document: another key begins with a new editor. */
   readonly editorKey: string;
   /** Where the editor waits for its author to come back. */
   readonly deskKey: string;
-  readonly onContentChange: (text: string) => void;
 }
 
 /** The rich Markdown editor. It changes nothing of a document but what the author edits. */
@@ -23,6 +21,7 @@ function DraftEditorBody({
   deskKey,
   className = 'prose',
   content,
+  file,
   onContentChange,
   placeholder = '开始撰写稿件...',
   readOnly = false,
@@ -31,8 +30,8 @@ function DraftEditorBody({
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<RichEditor>(undefined);
   const [hasFailed, setHasFailed] = useState(false);
-  const current = useRef({ content, className, deskKey, onContentChange });
-  current.current = { content, className, deskKey, onContentChange };
+  const current = useRef({ content, file, className, deskKey, onContentChange });
+  current.current = { content, file, className, deskKey, onContentChange };
 
   // The last letters are asked for before the page around the editor is taken down.
   useLayoutEffect(() => {
@@ -56,7 +55,7 @@ function DraftEditorBody({
         if (isGone) return;
         editor.current = opened;
         opened.dress(current.current.className);
-        opened.show(current.current.content);
+        opened.show(current.current.content, current.current.file);
       },
       (error) => {
         console.error(error);
@@ -71,7 +70,7 @@ function DraftEditorBody({
   }, []);
 
   // At once: by a later effect the author may have typed on, and this would be an older text.
-  useLayoutEffect(() => editor.current?.show(content), [content]);
+  useLayoutEffect(() => editor.current?.show(content, file), [content, file]);
   useLayoutEffect(() => editor.current?.dress(className), [className]);
 
   return (

@@ -1,12 +1,9 @@
 import type { EditorLook } from './editorMenus';
-import { openRichEditor, type RichEditor } from './richEditor';
+import { type EditorOwner, openRichEditor, type RichEditor } from './richEditor';
 
 /** What the page around an editor says now. */
 interface Owner {
-  readonly current: {
-    readonly content: string;
-    readonly onContentChange: (text: string) => void;
-  };
+  readonly current: EditorOwner;
 }
 
 /** An editor with all that its author did in it, in a page or between two. */
@@ -25,11 +22,7 @@ const left = new Map<string, Desk>();
 function openDesk(first: Owner, look: EditorLook): Desk {
   let owner = first;
   const place = document.createElement('div');
-  const opening = openRichEditor(place, {
-    text: () => owner.current.content,
-    onChange: (text) => owner.current.onContentChange(text),
-    ...look,
-  });
+  const opening = openRichEditor(place, () => owner.current, look);
   const giveTo = (next: Owner) => {
     owner = next;
   };

@@ -1,11 +1,14 @@
 import { isHistoryTransaction, undoDepth } from '@milkdown/kit/prose/history';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state';
 import { $prose } from '@milkdown/kit/utils';
+import type { OpenFile } from '../../stores/rightPanelTabs';
 import type { OpenedText } from './keepSource';
 
 export interface Opened extends OpenedText {
   /** The text with its own line breaks. */
   readonly source: string;
+  /** The document as it was when it said so. */
+  readonly file?: OpenFile;
 }
 
 interface Stand {

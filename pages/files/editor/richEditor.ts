@@ -23,7 +23,9 @@ import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { isNestedTooDeep } from '../../reading/deepNesting';
 import { shownText } from '../../reading/document/shownText';
+import { goesOnAs } from '../../stores/documents/saveDraft';
 import { typingPause } from '../../stores/documents/typing';
+import type { OpenFile } from '../../stores/rightPanelTabs';
 import { toast } from '../../stores/toastStore';
 import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besideBlocks';
 import { cellCaret, selectWordsOfCell } from './cellCaret';
@@ -58,7 +60,7 @@ import { beginUndoStep, insertText, pressKey, redoWithCapsLock } from './typing'
 
 export interface RichEditor {
   /** Puts another text in the place of the whole document. The editor's own last text is no other. */
-  readonly show: (text: string) => void;
+  readonly show: (text: string, file?: OpenFile) => void;
   /** Sets the page that is written on like one of its kind. */
   readonly dress: (className: string) => void;
   /** Reports at once what was typed since the last report; answers whether a word is half typed. */
@@ -66,10 +68,16 @@ export interface RichEditor {
   readonly destroy: () => void;
 }
 
-export interface RichEditorOptions extends EditorLook {
-  readonly text: () => string;
-  /** Hears of the text a moment after the last keystroke, and every two seconds of steady typing. */
-  readonly onChange: (text: string) => void;
+/** The page around an editor. */
+export interface EditorOwner {
+  readonly content: string;
+  /** The document that the text is of. */
+  readonly file?: OpenFile;
+  /**
+   * Hears of the text a moment after the last keystroke, and every two seconds of steady typing; with the document that
+   * it was typed into, for undo goes behind texts that have come from outside.
+   */
+  readonly onContentChange: (text: string, file?: OpenFile) => void;
 }
 
 /** The documents that it tells of are without what an input method is still composing. */
@@ -136,12 +144,15 @@ function checkDepth(text: string): void {
  */
 export async function openRichEditor(
   host: HTMLElement,
-  { text, onChange, ...look }: RichEditorOptions,
+  owner: () => EditorOwner,
+  look: EditorLook,
 ): Promise<RichEditor> {
-  const first = text();
+  const { content: first, file } = owner();
   checkDepth(first);
   const kit = markdownKit();
   let last = first;
+  /** The document that the last text was of. */
+  let present = file;
   let settled: Node;
   let reported: { readonly opened: Opened; readonly doc: Node; readonly text: string } | undefined;
 
@@ -205,7 +216,7 @@ export async function openRichEditor(
   const view = editor.ctx.get(editorViewCtx);
   begin(first);
   // It may have changed while the editor was being made.
-  show(text(), false);
+  show(owner().content, owner().file, false);
 
   /** The text that was read last is from now on what the blocks are compared with. */
   function begin(source: string, hasPasted = false): void {
@@ -221,6 +232,7 @@ export async function openRichEditor(
     const words = { spans: hasPasted ? spans : spans.filter(hasWords), definitions };
     const opened = {
       source,
+      file: present,
       text: editableText(source),
       ...withoutSpace(settled.children),
       ...words,
@@ -228,11 +240,15 @@ export async function openRichEditor(
     view.dispatch(beginText(view.state.tr, opened));
   }
 
-  function show(next: string, canBeUndone = true): void {
-    if (next === last) return;
+  function show(next: string, nextFile: OpenFile | undefined, canBeUndone = true): void {
+    if (next === last) {
+      if (present && nextFile) goesOnAs(present, nextFile);
+      return;
+    }
     checkDepth(next);
     const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
     view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
+    present = nextFile;
     begin(next);
   }
 
@@ -252,7 +268,8 @@ export async function openRichEditor(
     const now = textOf(opened, settled);
     if (now !== last) {
       last = now;
-      onChange(now);
+      present = opened.file;
+      owner().onContentChange(now, present);
     }
     return view.composing;
   }
@@ -271,7 +288,7 @@ export async function openRichEditor(
 
   return {
     report,
-    show: (next) => show(next),
+    show: (next, nextFile) => show(next, nextFile),
     dress: (className) => view.setProps({ attributes: attributesOf(className) }),
     destroy: () => void editor.destroy(),
   };

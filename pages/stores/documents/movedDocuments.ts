@@ -28,6 +28,15 @@ const waitingDrafts = async (projectId: string): Promise<readonly Draft[]> =>
 const filesOf = (some: readonly Draft[]): readonly OpenFile[] =>
   some.flatMap(({ selectedFile }) => selectedFile ?? []);
 
+const textsOf = (changes: readonly Change[]) =>
+  changes.flatMap(({ path, action, nextContent: content }) =>
+    action === 'delete' || content === undefined ? [] : [{ path, content }],
+  );
+
+/** Whether another text stands in a file now: what was there before is gone from it, if there was anything. */
+const isOther = ({ previousContent: before = '', nextContent: after = '' }: Change) =>
+  !isMostlyIn(before, after);
+
 const draftOf = (file: OpenFile, all: readonly Draft[]): Draft | undefined =>
   all.find(({ selectedFile }) => selectedFile && isSameDocument(selectedFile, file));
 
@@ -60,7 +69,7 @@ function withoutClashes(
  * Documents that were moved stay open, with all that is typed into them: saved where they were, they would
  * come to stand in the work twice, or in the place of others.
  */
-async function moveAll(
+export async function moveAll(
   projectId: string,
   found: readonly (readonly [OpenFile, string | undefined])[],
 ): Promise<void> {
@@ -92,17 +101,21 @@ async function moveAll(
 
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
-  const texts = changes.flatMap(({ path, action, nextContent: content }) =>
-    action === 'delete' || content === undefined ? [] : [{ path, content }],
-  );
-  // What was written anew is still the same document. Another one that came here has sent it away.
+  const texts = textsOf(changes);
+  const taken = textsOf(changes.filter((change) => change.action === 'modify' && isOther(change)));
+  // What was written anew is still the same document, also with a copy beside it. Another one that came here has sent it
+  // away, and it has gone where it took a place itself or got another title.
   const isAway = (path: string) => {
     const own = changes.findLast((change) => change.path === path);
     if (own?.action !== 'modify') return own?.action === 'delete';
     const { previousContent: before = '', nextContent: after = '' } = own;
     const cameHere = ({ path: other, previousContent = '' }: Change) =>
       other !== path && isMostlyIn(previousContent, after);
-    return !isMostlyIn(before, after) && changes.some(cameHere);
+    const wentThere = (change: Change) =>
+      isOther(change) &&
+      isMostlyIn(before, change.nextContent ?? '') &&
+      (change.action === 'modify' || change.nextContent !== before);
+    return isOther(own) && changes.some((change) => cameHere(change) || wentThere(change));
   };
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
   for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
@@ -120,7 +133,7 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   };
   await moveAll(
     projectId,
-    away.map((file) => [file, placeOf(asLeft(file), texts)]),
+    away.map((file) => [file, placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts)]),
   );
 }
 

@@ -1,4 +1,4 @@
-import { diffPatch, patch } from 'node-diff3';
+import { diffPatch, type IPatchRes, patch } from 'node-diff3';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
@@ -47,7 +47,9 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   collectTyping();
   const typed = typedDraft(file.path);
   const own = kept ?? overwrittenWords(projectId, file.path, file.content);
-  const startedFrom = typed?.selectedFile ?? (own ? { ...file, content: own.startedFrom } : file);
+  const isBroughtBack = own?.startedFrom === own?.text;
+  const startedFrom =
+    typed?.selectedFile ?? (own ? { ...file, content: own.startedFrom, isBroughtBack } : file);
   const text = typed?.draftFileContent ?? own?.text;
   workspace().setSelectedFile(startedFrom);
   if (text !== undefined) workspace().setDraftFileContent(text);
@@ -66,12 +68,17 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   await forgetDraft(projectId, path);
 }
 
-/** A text with what two have changed in it, as long as neither has touched a line of the other. */
+const keyOf = ({ buffer1: { offset, length }, buffer2: { chunk } }: IPatchRes<string>) =>
+  [offset, length, ...chunk].join('\n');
+
+/** A text with what two have changed in it, as long as neither has touched a line of the other in another way. */
 function withBoth(before: string, own: string, others: string): string | undefined {
   const lines = before.split('\n');
-  const changes = [own, others]
-    .flatMap((text) => diffPatch(lines, text.split('\n')))
-    .sort((a, b) => a.buffer1.offset - b.buffer1.offset);
+  const all = [own, others].flatMap((text) => diffPatch(lines, text.split('\n')));
+  // What both say, such as words that were saved and taken along, is no question.
+  const changes = [...new Map(all.map((one) => [keyOf(one), one])).values()].sort(
+    (a, b) => a.buffer1.offset - b.buffer1.offset,
+  );
   let free = 0;
   for (const { buffer1: touched } of changes) {
     if (touched.offset < free) return;
@@ -100,11 +107,15 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const own = overwrittenWords(projectId, opened.path, file.content);
   if (own && !isTyped && !isShownAlready) return offerBack(projectId, opened.path, own);
   // A word that is half typed comes later, and what the agent wrote over would be gone for good.
-  if (isTyped && (isComposing || own)) return workspace().setPendingDiskFilePath(opened.path);
+  if (isTyped && (isComposing || own || opened.isBroughtBack)) {
+    return workspace().setPendingDiskFilePath(opened.path);
+  }
   const text = isTyped
     ? withBoth(opened.content, workspace().draftFileContent, file.content)
     : file.content;
   if (text !== undefined) workspace().reloadOpenFile(file, text);
+  // All that was typed is in the file already.
+  if (isTyped && text === file.content) await forgetDraft(projectId, opened.path);
   workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
 }
 

@@ -23,21 +23,42 @@ export const readOnlyReason = ({ isOutside, isReadOnly }: OpenFile): string | un
   return '这个文件不是 UTF-8 编码，保存会毁掉原有的文字。把它另存为 UTF-8 编码以后就能编辑。';
 };
 
-/** What a document became when the author's text was saved over it, or its file was found elsewhere. */
+/** What a document became when the author's text was saved over it, its file was found elsewhere, or it was read anew. */
 const savedAs = new WeakMap<OpenFile, OpenFile>();
 
 /** The document as its last save left it; that save may have begun after this one was asked for. */
 export function lastSaved(file: OpenFile): OpenFile {
-  const next = savedAs.get(file);
-  return next ? lastSaved(next) : file;
+  let last = file;
+  for (let next: OpenFile | undefined = file; next; next = savedAs.get(next)) last = next;
+  // An editor holds the first one all day: it need not hold the text of every save since.
+  if (last !== file) savedAs.set(file, last);
+  return last;
 }
 
 /** A document was found somewhere else: whoever has it open goes on there. */
 export function foundAt(path: string, file: OpenFile): OpenFile {
   const before = lastSaved(file);
-  const found = { ...before, path, openedAs: openedAs(before) };
+  const found = { ...before, path, openedAs: openedAs(before), isBroughtBack: false };
   savedAs.set(before, found);
   return found;
+}
+
+/** A document was read anew, and says what its editor shows: what is undone there from now on belongs to it. */
+export function goesOnAs(file: OpenFile, next: OpenFile): void {
+  const [before, now] = [lastSaved(file), lastSaved(next)];
+  if (before !== now) savedAs.set(before, now);
+}
+
+/**
+ * The document that a text from an editor belongs to. An undo may bring one back that others have written over since:
+ * saved as what is open now, it would take the place of their text, or of another chapter that has come there.
+ */
+export function documentOf(opened: OpenFile, written: OpenFile): OpenFile {
+  const before = lastSaved(written);
+  if (before === lastSaved(opened)) return opened;
+  const file = { ...opened, content: before.content, isBroughtBack: true };
+  savedAs.set(before, file);
+  return file;
 }
 
 export const canBeSaved = (projectId: string, file: OpenFile): boolean =>
@@ -82,7 +103,8 @@ export async function saveDraft(
   return inTurn(`${projectId}:${lastSaved(selectedFile).path}`, async () => {
     const before = lastSaved(selectedFile);
     const { path } = before;
-    if (!overwrites && before.content === content) return { kind: 'saved', file: before };
+    const isSaved = before.content === content && !before.isBroughtBack;
+    if (!overwrites && isSaved) return { kind: 'saved', file: before };
     if (overwrites && hasAgent(projectId)) await leaveOther(projectId, before);
     const started = overwrites ? [] : [before.content];
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
@@ -91,7 +113,8 @@ export async function saveDraft(
     useProjectSiteStore.getState().noteChange(projectId);
     // It may have been moved meanwhile.
     const present = lastSaved(before);
-    const file = { ...present, content, updatedAt: new Date().toISOString() };
+    const updatedAt = new Date().toISOString();
+    const file = { ...present, content, updatedAt, isBroughtBack: false };
     savedAs.set(present, file);
     warnOfLength(path, before.content, content);
     await noteSave(projectId, path, { startedFrom: before.content, text: content });

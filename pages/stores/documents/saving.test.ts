@@ -83,6 +83,7 @@ const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocumen
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
 const { followMoves, followRenames } = await import('./movedDocuments');
+const { foundAt, lastSaved } = await import('./saveDraft');
 const { reportsTyping } = await import('./typing');
 
 const CHAPTER = '正文/第一章.md';
@@ -147,6 +148,13 @@ test('what was left is saved once, at whatever moment of it all else is saved', 
   }
   expect(write).toHaveBeenCalledTimes(12);
   write.mockRestore();
+});
+
+test('a chapter that is written on all day is known by the state in which it was opened', () => {
+  const opened = { path: CHAPTER, content: '雾。' };
+  let file = opened;
+  for (let save = 0; save < 20_000; save += 1) file = foundAt(CHAPTER, file);
+  expect(lastSaved(opened)).toBe(file);
 });
 
 test('the save by which a document becomes too long to be opened again says so, once', async () => {
@@ -227,6 +235,37 @@ describe('while the author types, the agent writes to the same file', () => {
     await saveDocument({ overwrites: true });
     expect(disk.get(CHAPTER)).toBe('雾散。');
     expect(workspace().pendingDiskFilePath).toBe(null);
+  });
+
+  test('what an undo brings back from before the agent’s text is written over nothing, and asked about', async () => {
+    const { selectedFile: before } = workspace();
+    await loadFromDisk('雾渡', CHAPTER);
+    const { selectedFile: loaded } = workspace();
+    const bringBack = (text: string, file = before) =>
+      workspace().setDraftFileContent(text, file ?? undefined);
+    // Unsaved words, what was the file's own text before them, and what is typed after the undo.
+    for (const text of ['雾散。', '雾。', '雾。船来。']) {
+      bringBack(text);
+      expect((await saveDocument()).kind).toBe('changed on disk');
+      await followDisk();
+      expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: text });
+    }
+    bringBack('雾。');
+    await keepOpenDrafts();
+    reload();
+    await open();
+    await followDisk();
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾。' });
+    expect(disk.get(CHAPTER)).toBe('雾浓。');
+
+    bringBack('雾浓。', loaded);
+    await saveDocument();
+    expect(workspace().pendingDiskFilePath).toBe(null);
+    bringBack('雾。');
+    await saveDocument({ overwrites: true });
+    bringBack('雾。天亮。');
+    await saveDocument();
+    expect(disk.get(CHAPTER)).toBe('雾。天亮。');
   });
 
   test('the author hears that the agent will not read the draft, until there is one text', async () => {
@@ -630,6 +669,44 @@ test('where the agent numbers chapters anew, with their titles, unsaved words st
     selectedFile: { path: '正文/第三章.md' },
     draftFileContent: `# 第二章\n${ship}灯灭了。`,
   });
+});
+
+test('where a new chapter takes the number of the open one, unsaved words go on with their own, not with a copy', async () => {
+  const [ship, fire] = ['船靠岸了，没有人下来。', '火从盐仓的北角烧起来。'];
+  const [before, next] = [`# 第一章\n\n${ship}`, '正文/第二章.md'];
+  disk.set(CHAPTER, before);
+  await open();
+  type(`${before}灯灭了。`);
+  const copied = { action: 'create', path: '备份/第一章.md', nextContent: before } as const;
+  const anew = {
+    action: 'modify',
+    path: CHAPTER,
+    previousContent: before,
+    nextContent: '# 第一章\n\n桥是昨天夜里断的。',
+  } as const;
+  await followMoves('雾渡', [copied, anew]);
+  expect(workspace().selectedFile?.path).toBe(CHAPTER);
+  await followMoves('雾渡', [
+    copied,
+    anew,
+    {
+      action: 'modify',
+      path: next,
+      previousContent: `# 第二章\n\n${fire}`,
+      nextContent: `# 第二章\n\n${ship}`,
+    },
+    { action: 'create', path: '正文/第三章.md', nextContent: `# 第三章\n\n${fire}` },
+  ]);
+  expect(workspace().selectedFile?.path).toBe(next);
+
+  // What is in the file by then is no draft any more, and does not come back as one.
+  disk.set(next, `# 第二章\n\n${ship}灯灭了。`);
+  await followDisk();
+  expect(workspace()).toMatchObject({
+    pendingDiskFilePath: null,
+    draftFileContent: disk.get(next),
+  });
+  expect(kept.size).toBe(0);
 });
 
 test('a chapter goes along with new names for its people, also where it was opened long ago', async () => {
