@@ -1,9 +1,6 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import { isCloudId } from '../../shared/isCloudId';
-import {
-  baseName,
-  normalizeRelativeProjectPathForComparison as comparable,
-} from '../../shared/paths';
+import { normalizeRelativeProjectPathForComparison as comparable } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { reportedExtension, track } from './analytics';
@@ -62,20 +59,10 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
   const isOpen = (path: string) => workspace().selectedFile?.path === path;
   const isSelected = (projectId: string) => workspace().selectedProjectId === projectId;
 
-  /** There is nothing to load: the author's own text is all that is left of the file. */
-  const offerToPutBack = (path: string) =>
-    set({
-      dialogRequest: {
-        kind: 'confirm',
-        title: '文件已被移走或删除',
-        description: `「${baseName(path)}」已经不在原处。你写的内容还在这里，要把它存回去吗？`,
-        confirmText: '存回原处',
-        onConfirm: async () => {
-          await saveDocument({ overwrites: true });
-          tellSaved(path);
-        },
-      },
-    });
+  const writeOver = async (path: string) => {
+    await saveDocument({ overwrites: true });
+    tellSaved(path);
+  };
 
   return {
     async openFile({ kind, path, updatedAt, isLinked }) {
@@ -119,8 +106,10 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       try {
         await loadFromDisk(projectId, path);
       } catch (error) {
-        if (await isGone(projectId, path).catch(() => false)) offerToPutBack(path);
-        else get().showNotice('载入磁盘内容失败', errorText(error));
+        if (await isGone(projectId, path).catch(() => false)) {
+          const { questionGone } = await import('./placeQuestions');
+          set({ dialogRequest: questionGone(path, () => writeOver(path)) });
+        } else get().showNotice('载入磁盘内容失败', errorText(error));
       }
     },
 
@@ -137,6 +126,11 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
       try {
         // Someone else's newer text is written over only when the author knows of it and asks for it.
         const overwrites = showNotice && workspace().pendingDiskFilePath === path;
+        if (overwrites) {
+          const { questionWhere } = await import('./placeQuestions');
+          const ask = await questionWhere(projectId, selectedFile, () => writeOver(path));
+          if (ask) return set({ dialogRequest: ask });
+        }
         const { kind: outcome } = await saveDocument({ overwrites });
         if (outcome === 'saved') {
           track('file_saved', { fileExt: reportedExtension(path), result: 'success' });
