@@ -384,6 +384,13 @@ test.each<[string, readonly ('agent' | 'author')[], readonly (string | null)[], 
     ['一\n\n二\n\n三→甲\n\n二\n\n三', '甲\n\n二\n\n三我→甲\n\n乙\n\n三我'],
     '一\n\n二\n\n三我',
   ],
+  [
+    'the author writes in a row between those of the agent',
+    ['author', 'agent', 'author', 'agent'],
+    ['一\n二\n三', '甲\n二\n三', '甲\n二我\n三', '甲\n二我\n丙'],
+    ['一\n二\n三→甲\n二\n三', '甲\n二我\n三→甲\n二我\n丙'],
+    '一\n二我\n三',
+  ],
 ])('an undo takes none of the author’s words: %s', async (_who, hands, texts, expected, left) => {
   await lay({ 'a.md': '一' });
   const files = await followProjectFiles(project);

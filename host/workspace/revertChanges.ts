@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { merge } from 'node-diff3';
 import { mapWithConcurrency } from '../../shared/concurrency';
+import { joinTexts } from '../../shared/joinTexts';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
@@ -143,14 +143,12 @@ function joinChanges(changes: readonly ProjectFileChange[]): JoinedChange[] {
   const joined: JoinedChange[] = [];
   for (const change of changes.toReversed()) {
     const later = joined.at(-1);
-    const texts = [later && textBefore(later), change.nextContent, textBefore(change)];
-    const [now, left, before] = texts.map((text) => text?.split('\n'));
-    const merged = later?.path === change.path && now && left && before && merge(now, left, before);
-    if (!merged || merged.conflict) joined.push({ ...change, ids: [change.id] });
-    else {
-      const previousContent = merged.result.join('\n');
-      joined.splice(-1, 1, { ...later, ids: [...later.ids, change.id], previousContent });
-    }
+    const now = later?.path === change.path ? textBefore(later) : undefined;
+    const [left, before] = [change.nextContent, textBefore(change)];
+    const isTold = now !== undefined && left !== undefined && before !== undefined;
+    const previousContent = isTold ? joinTexts(left, now, before) : undefined;
+    if (!later || previousContent === undefined) joined.push({ ...change, ids: [change.id] });
+    else joined.splice(-1, 1, { ...later, ids: [...later.ids, change.id], previousContent });
   }
   return joined.reverse();
 }

@@ -1,5 +1,5 @@
-import { diffPatch, type IPatchRes, patch } from 'node-diff3';
 import { isEditableTextPath } from '../../../shared/fileKinds';
+import { joinTexts } from '../../../shared/joinTexts';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -68,26 +68,6 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   await forgetDraft(projectId, path);
 }
 
-const keyOf = ({ buffer1: { offset, length }, buffer2: { chunk } }: IPatchRes<string>) =>
-  [offset, length, ...chunk].join('\n');
-
-/** A text with what two have changed in it, as long as neither has touched a line of the other in another way. */
-function withBoth(before: string, own: string, others: string): string | undefined {
-  const lines = before.split('\n');
-  const all = [own, others].flatMap((text) => diffPatch(lines, text.split('\n')));
-  // What both say, such as words that were saved and taken along, is no question.
-  const changes = [...new Map(all.map((one) => [keyOf(one), one])).values()].sort(
-    (a, b) => a.buffer1.offset - b.buffer1.offset,
-  );
-  let free = 0;
-  for (const { buffer1: touched } of changes) {
-    if (touched.offset < free) return;
-    // What two add in one place has no order.
-    free = touched.offset + Math.max(touched.length, 1);
-  }
-  return patch(lines, changes).join('\n');
-}
-
 /** The open document follows what changes where it lies. Where its author types as well, they are asked. */
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
@@ -111,7 +91,7 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
     return workspace().setPendingDiskFilePath(opened.path);
   }
   const text = isTyped
-    ? withBoth(opened.content, workspace().draftFileContent, file.content)
+    ? joinTexts(opened.content, workspace().draftFileContent, file.content)
     : file.content;
   if (text !== undefined) workspace().reloadOpenFile(file, text);
   // All that was typed is in the file already.
