@@ -219,6 +219,17 @@ test('words with marks that come in at once, as from dictation, take nothing awa
 });
 
 test.each([
+  ['[女王](人物.md#沈昭月)', '[女王](人物.md#沈昭月)'],
+  ['[重逢](<../05 白塔/第6章.md>)', '[重逢](<../05 白塔/第6章.md>)'],
+  ['[等级](+1)', '[等级]\\(+1)'],
+])('%j that is typed is written as %j', async (typed, written) => {
+  await open('见\n');
+  await placeCaret('last');
+  await page.keyboard.type(`${typed}，完`);
+  expect(await text()).toBe(`见${written}，完\n`);
+});
+
+test.each([
   ['**站住**，他说。\n', '　　**站住**，他说。\n'],
   ['~~站住~~，他说。\n', '　　~~站住~~，他说。\n'],
 ])('an indent before %j stands outside of its marks', async (source, indented) => {

@@ -47,12 +47,7 @@ import { pasteFromCodeEditor, withLinesInCells, withOwnBreaks } from './pastedPa
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
-import {
-  drawnRule,
-  inStepsOfShorthand,
-  markWithUnderscores,
-  strikeWithTwoTildes,
-} from './shorthand';
+import { drawnRule, inStepsOfShorthand, typedMarks } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
 import { withoutSpace } from './space';
 import { filledHeads } from './tableHeads';
@@ -205,8 +200,7 @@ export async function openRichEditor(
       .use(headingGoesWithSection)
       .use(headingIsOneLine)
       .use(drawnRule)
-      .use(strikeWithTwoTildes)
-      .use(markWithUnderscores)
+      .use(typedMarks)
       .use(rememberCut)
       .use(watchTyping(onDocument, report));
   }

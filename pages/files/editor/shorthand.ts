@@ -1,4 +1,4 @@
-import { emphasisSchema, strongSchema } from '@milkdown/kit/preset/commonmark';
+import { emphasisSchema, linkSchema, strongSchema } from '@milkdown/kit/preset/commonmark';
 import { strikethroughSchema } from '@milkdown/kit/preset/gfm';
 import { customInputRulesKey, markRule } from '@milkdown/kit/prose';
 import { closeHistory } from '@milkdown/kit/prose/history';
@@ -11,24 +11,21 @@ import { $inputRule } from '@milkdown/kit/utils';
 import { isNewRule } from './besideBlocks';
 
 /** One tilde is a drawn-out word, 好~, and only two strike something out, as when a text is read. */
-export const strikeWithTwoTildes = $inputRule((ctx) =>
-  markRule(/(?<![\w:/~])~~(?![~\s])(.*?[^~\s])~~$/, strikethroughSchema.type(ctx)),
-);
-
+const STRUCK = /(?<![\w:/~])~~(?![~\s])(.*?[^~\s])~~$/;
 /** Within a word of any script underscores are letters, 合同_v2_终稿, as when a text is read. */
-export const markWithUnderscores = [
-  $inputRule((ctx) =>
-    markRule(/(?<![\p{L}\p{N}_:/])_(?![_\s])(.*?[^_\s])_$/u, emphasisSchema.type(ctx), {
-      getAttr: () => ({ marker: '_' }),
-    }),
-  ),
-  $inputRule((ctx) =>
-    markRule(
-      /(?<![\w:/])(?:\*\*|(?<![\p{L}\p{N}])__)([^*_]+?)(?:\*\*|__)(?![\w/])$/u,
-      strongSchema.type(ctx),
-      { getAttr: ([typed]) => ({ marker: typed.startsWith('*') ? '*' : '_' }) },
-    ),
-  ),
+const SLANTED = /(?<![\p{L}\p{N}_:/])_(?![_\s])(.*?[^_\s])_$/u;
+const BOLD = /(?<![\w:/])(?:\*\*|(?<![\p{L}\p{N}])__)([^*_]+?)(?:\*\*|__)(?![\w/])$/u;
+/** A game may say [等级](+1): only documents and websites have an address. */
+const LINKED = /(?<!!)\[([^[\]]+)\]\((?=<?https?:|.*\.md\b)(?:<[^<>]+>|[^\s()<>]+)\)$/;
+
+const marker = ([typed]: RegExpMatchArray) => ({ marker: typed[0] });
+const href = ([typed]: RegExpMatchArray) => ({ href: /\(<?([^<>]+)>?\)$/.exec(typed)?.[1] });
+
+export const typedMarks = [
+  $inputRule((ctx) => markRule(STRUCK, strikethroughSchema.type(ctx))),
+  $inputRule((ctx) => markRule(SLANTED, emphasisSchema.type(ctx), { getAttr: marker })),
+  $inputRule((ctx) => markRule(BOLD, strongSchema.type(ctx), { getAttr: marker })),
+  $inputRule((ctx) => markRule(LINKED, linkSchema.type(ctx), { getAttr: href })),
 ];
 
 /**
