@@ -151,7 +151,7 @@ export function ReportView() {
             <Contents report={report} />
             {report.warnings.length > 0 && (
               <section className={style.warnings}>
-                <h3>需要注意 {report.warnings.length} 项</h3>
+                <h3 className="is-warning">需要注意 {report.warnings.length} 项</h3>
                 <ul>
                   {report.warnings.map((warning) => (
                     <li key={warning}>{warning}</li>
