@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
 import { findDomainSectionSpec } from '../../../shared/pageViews';
 import type { Option } from '../../kit/Choice';
+import { Section, SectionNone } from '../../kit/Section';
 import { Filters } from '../pieces/Filters';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import { type Characters, drawGraph, type GraphMode } from './graphDrawing';
 import { RelationGraph } from './RelationGraph';
 import style from './RelationsCard.module.css';
@@ -26,11 +26,10 @@ export function RelationsCard({
 }) {
   const drawing = useMemo(() => characters && drawGraph(characters, mode), [characters, mode]);
   return (
-    <section className="section">
-      <SectionHead
-        title={findDomainSectionSpec('characters', 'relations')?.label ?? '关系谱系'}
-        sub="点节点看详情 · 连线带关系标注"
-      />
+    <Section
+      title={findDomainSectionSpec('characters', 'relations')?.label ?? '关系谱系'}
+      note="点节点看详情 · 连线带关系标注"
+    >
       {characters?.roles?.length ? (
         <>
           <div className={style.bar}>
@@ -59,6 +58,6 @@ export function RelationsCard({
       ) : (
         <SectionNone>还没有人物关系数据</SectionNone>
       )}
-    </section>
+    </Section>
   );
 }

@@ -1,9 +1,9 @@
 import { memo, useState } from 'react';
 import { findDomainSectionSpec } from '../../../shared/pageViews';
 import type { ArchiveRole, RoleKind } from '../../../shared/records/archive';
+import { Section, SectionNone } from '../../kit/Section';
 import { plainTitle } from '../../reading/document/documentText';
 import { Filters } from '../pieces/Filters';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './RoleLibrary.module.css';
 import { ROLE_FILTERS, roleKindLabel, roleKindOf, rolesWithKeys } from './roles';
 
@@ -38,11 +38,10 @@ export const RoleLibrary = memo(function RoleLibrary({
     ({ entry }) => filter === 'all' || roleKindOf(entry) === filter,
   );
   return (
-    <section className="section">
-      <SectionHead
-        title={findDomainSectionSpec('characters', 'roles')?.label ?? '人物库'}
-        sub="按主角／配角／反派区分 · 点人物看详细介绍"
-      />
+    <Section
+      title={findDomainSectionSpec('characters', 'roles')?.label ?? '人物库'}
+      note="按主角／配角／反派区分 · 点人物看详细介绍"
+    >
       {roles?.length ? (
         <>
           <Filters
@@ -64,6 +63,6 @@ export const RoleLibrary = memo(function RoleLibrary({
       ) : (
         <SectionNone>还没有人物档案</SectionNone>
       )}
-    </section>
+    </Section>
   );
 });

@@ -1,11 +1,11 @@
 import { useMemo, useState } from 'react';
 import { countShotRows, reviewVerdict } from '../../../lib/script';
 import { Button } from '../../kit/Button';
+import { Section, SectionNone } from '../../kit/Section';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
 import { useReading } from '../../stores/useReading';
 import { Facts } from '../pieces/Facts';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import { EpisodeMarks, type EpisodeProductionState } from './EpisodeMarks';
 import style from './EpisodesPage.module.css';
 import {
@@ -150,11 +150,10 @@ export function EpisodesPage() {
 
   return (
     <div className="site-page">
-      <section className="section">
-        <SectionHead
-          title="分集"
-          sub={`${entries.length} 集 · 剧本 ${scripted} · 镜头意图 ${shot} · 已审 ${reviewed}`}
-        >
+      <Section
+        title="分集"
+        note={`${entries.length} 集 · 剧本 ${scripted} · 镜头意图 ${shot} · 已审 ${reviewed}`}
+        beside={
           <span className={style.actions}>
             <Button isSmall onClick={() => sendPromptToComposer(shots)}>
               补齐镜头意图
@@ -163,7 +162,8 @@ export function EpisodesPage() {
               让 Agent 排下一集
             </Button>
           </span>
-        </SectionHead>
+        }
+      >
         {selected ? (
           <Outline entries={entries} states={states} selected={selected} onSelect={select} />
         ) : (
@@ -173,7 +173,7 @@ export function EpisodesPage() {
               : '还没有分集。先让 Agent 排第一集，写清冲突、卡点与镜头预算。'}
           </SectionNone>
         )}
-      </section>
+      </Section>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { capListItems, clampText, listLimitOf } from '../../../shared/pageViews';
-import { OverflowNote, SectionHead, SectionNone } from '../pieces/SectionHead';
+import { OverflowNote, Section, SectionNone } from '../../kit/Section';
 import { splitOutputEntry } from '../pieces/texts';
 
 /** What was written last, the newest first. */
@@ -14,8 +14,7 @@ export function OutputLogCard({
 }) {
   const { items, hidden } = capListItems(outputs.toReversed(), 'changes', limit);
   return (
-    <section className="section">
-      <SectionHead title={title} />
+    <Section title={title}>
       {items.length === 0 && <SectionNone>还没有产出记录</SectionNone>}
       <ul className="log">
         {items.map((entry, index) => {
@@ -32,6 +31,6 @@ export function OutputLogCard({
         })}
       </ul>
       <OverflowNote hidden={hidden} />
-    </section>
+    </Section>
   );
 }

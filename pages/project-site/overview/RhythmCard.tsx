@@ -1,5 +1,5 @@
 import type { ProjectFacts } from '../../../shared/records/facts';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
+import { Section, SectionNone } from '../../kit/Section';
 import { formatCount } from '../pieces/texts';
 import { idleNoticeText, updateDays } from './overviewRules';
 import { WritingHeatmap } from './WritingHeatmap';
@@ -20,8 +20,7 @@ export function RhythmCard({
   ];
   const notice = idleNoticeText(daysSinceLastWrite);
   return (
-    <section className="section">
-      <SectionHead title={title} />
+    <Section title={title}>
       <div className="counters">
         {counters.map(({ label, value, unit }) => (
           <p className="counter" key={label}>
@@ -35,6 +34,6 @@ export function RhythmCard({
       </div>
       <WritingHeatmap days={heatmap} />
       {notice && <SectionNone>{notice}</SectionNone>}
-    </section>
+    </Section>
   );
 }

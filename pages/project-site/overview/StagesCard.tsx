@@ -4,8 +4,8 @@ import type { OverviewStage, ProjectFacts } from '../../../shared/records/facts'
 import { findScenePage, type SceneDefinition } from '../../../shared/scenes';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
+import { Section } from '../../kit/Section';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
-import { SectionHead } from '../pieces/SectionHead';
 import { currentStageIndex, stagesNote } from './overviewRules';
 import style from './StagesCard.module.css';
 
@@ -28,8 +28,7 @@ export function StagesCard({
   const definition = useProjectSiteStore(({ sceneDefinition }) => sceneDefinition);
   const current = currentStageIndex(stages, phase);
   return (
-    <section className="section">
-      <SectionHead title={title} sub={stagesNote(stages, phase)} />
+    <Section title={title} note={stagesNote(stages, phase)}>
       <div className="stages" style={{ '--stages': stages.length } as CSSProperties}>
         {stages.map((stage, index) => {
           const { id, label, hint, started, statusText, targetPage } = stage;
@@ -59,6 +58,6 @@ export function StagesCard({
           );
         })}
       </div>
-    </section>
+    </Section>
   );
 }

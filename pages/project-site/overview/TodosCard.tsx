@@ -1,7 +1,7 @@
 import { Button } from '../../kit/Button';
+import { OverflowNote, Section, SectionNone } from '../../kit/Section';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 import { sendPromptToComposer } from '../../stores/sendPromptToComposer';
-import { OverflowNote, SectionHead, SectionNone } from '../pieces/SectionHead';
 import { groupTodos, type TodoItem } from './overviewRules';
 
 function Todos({ title, items }: { readonly title: string; readonly items: readonly TodoItem[] }) {
@@ -35,12 +35,11 @@ export function TodosCard({ title, limit }: { readonly title: string; readonly l
   const todos = useProjectSiteStore(({ domain }) => domain?.todos);
   const { short, long, hidden } = groupTodos(todos ?? [], limit);
   return (
-    <section className="section">
-      <SectionHead title={title} />
+    <Section title={title}>
       {short.length + long.length === 0 && <SectionNone>还没有下一步建议</SectionNone>}
       <Todos title="本轮建议 · 上一轮对话" items={short} />
       <Todos title="项目长期 · 整体进度" items={long} />
       <OverflowNote hidden={hidden} />
-    </section>
+    </Section>
   );
 }

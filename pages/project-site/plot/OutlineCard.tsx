@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PlotVolume } from '../../../shared/records/archive';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
+import { Section, SectionNone } from '../../kit/Section';
 import style from './plot.module.css';
 import { actRows, type Plot, type PlotDrawerTarget, pickedVolume, volumeTitle } from './plotRules';
 
@@ -64,11 +64,10 @@ export function OutlineCard({
   const [pickedId, setPickedId] = useState<string>();
   const picked = pickedVolume(volumes, pickedId);
   return (
-    <section className="section">
-      <SectionHead
-        title={title}
-        sub="卷纲 → 幕纲 · 每卷的幕纲各自独立 · 点卷切换，点「详情 ›」看完整信息"
-      />
+    <Section
+      title={title}
+      note="卷纲 → 幕纲 · 每卷的幕纲各自独立 · 点卷切换，点「详情 ›」看完整信息"
+    >
       {!picked && <SectionNone>还没有剧情大纲</SectionNone>}
       {picked && (
         <div className="split">
@@ -102,6 +101,6 @@ export function OutlineCard({
           </div>
         </div>
       )}
-    </section>
+    </Section>
   );
 }

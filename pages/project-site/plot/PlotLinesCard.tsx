@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { PlotLine } from '../../../shared/records/archive';
 import { classes } from '../../kit/classes';
+import { Section, SectionNone } from '../../kit/Section';
 import { Filters } from '../pieces/Filters';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './plot.module.css';
 import {
   FORESHADOW_STATE_LABELS,
@@ -85,11 +85,10 @@ export function PlotLinesCard({
   const picked = pickedVolume(volumes, pickedId);
   const shown = linesOf(picked, plot);
   return (
-    <section className="section">
-      <SectionHead
-        title={title}
-        sub="按卷组织 · 主干＝剧情线 · 伏笔挂在所属剧情线下（标明埋设／回收章）"
-      />
+    <Section
+      title={title}
+      note="按卷组织 · 主干＝剧情线 · 伏笔挂在所属剧情线下（标明埋设／回收章）"
+    >
       {lines.length === 0 && <SectionNone>还没有剧情线</SectionNone>}
       {lines.length > 0 && picked && (
         <Filters
@@ -109,6 +108,6 @@ export function PlotLinesCard({
           onOpenDrawer={onOpenDrawer}
         />
       ))}
-    </section>
+    </Section>
   );
 }

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import type { WorldRule } from '../../../shared/records/archive';
 import { withMember } from '../../../shared/withMember';
 import { Icon } from '../../kit/Icon';
+import { Section, SectionNone } from '../../kit/Section';
 import { plainTitle } from '../../reading/document/documentText';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import style from './CanonRulesCard.module.css';
 import { type OpenSetting, rulesWithKeys } from './settingDetails';
 
@@ -77,8 +77,7 @@ export function CanonRulesCard({
 }) {
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
   return (
-    <section className="section">
-      <SectionHead title={title} />
+    <Section title={title}>
       {rules?.length ? (
         <ul className={style.rules}>
           {rulesWithKeys(rules).map(({ key, entry }) => (
@@ -95,6 +94,6 @@ export function CanonRulesCard({
       ) : (
         <SectionNone>还没有正典设定</SectionNone>
       )}
-    </section>
+    </Section>
   );
 }

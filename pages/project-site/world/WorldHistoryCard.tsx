@@ -1,6 +1,6 @@
 import type { WorldHistory } from '../../../shared/records/archive';
 import { classes } from '../../kit/classes';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
+import { Section, SectionNone } from '../../kit/Section';
 import { withKeys } from '../pieces/withKeys';
 import style from './WorldHistoryCard.module.css';
 
@@ -15,8 +15,7 @@ export function WorldHistoryCard({
   const timeline = history?.state === 'has' ? (history.timeline ?? []) : [];
   const events = timeline.filter(({ text }) => text);
   return (
-    <section className="section">
-      <SectionHead title={title} />
+    <Section title={title}>
       {events.length > 0 ? (
         <ol className={classes('strand', style.annals)}>
           {withKeys(events, ({ at }) => at).map(({ key, entry }) => (
@@ -33,6 +32,6 @@ export function WorldHistoryCard({
           在对话栏说「补充世界历史」，AI 会先给分段构思，你确认后生成时间线。
         </SectionNone>
       )}
-    </section>
+    </Section>
   );
 }

@@ -5,8 +5,8 @@ import type {
   WorldRegion,
 } from '../../../shared/records/archive';
 import { Icon } from '../../kit/Icon';
+import { Section, SectionNone } from '../../kit/Section';
 import { colored } from '../pieces/colored';
-import { SectionHead, SectionNone } from '../pieces/SectionHead';
 import { withKeys } from '../pieces/withKeys';
 import { holderOf, landmarkKindOf } from './landmarks';
 import { landmarksWithKeys, type OpenSetting, regionsWithKeys } from './settingDetails';
@@ -146,10 +146,7 @@ export function WorldMapCard({
 }) {
   const hasMap = map?.state === 'has';
   return (
-    <section className="section">
-      <SectionHead title={title}>
-        <span className="tag">{hasMap ? '有' : '无'}</span>
-      </SectionHead>
+    <Section title={title} beside={<span className="tag">{hasMap ? '有' : '无'}</span>}>
       {hasMap ? (
         <WorldMapView map={map} onOpen={onOpen} />
       ) : (
@@ -159,6 +156,6 @@ export function WorldMapCard({
           在对话里说「补充世界格局」，AI 会先给分区与势力构思，你确认后进正典。
         </SectionNone>
       )}
-    </section>
+    </Section>
   );
 }

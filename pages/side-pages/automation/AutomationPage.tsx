@@ -7,6 +7,7 @@ import { classes } from '../../kit/classes';
 import { FormError } from '../../kit/FormError';
 import { Icon, Spinner } from '../../kit/Icon';
 import { PageTitle } from '../../kit/PageTitle';
+import { Section } from '../../kit/Section';
 import { WorkspacePageLayout } from '../../shell/WorkspacePageLayout';
 import { useConversationStore } from '../../stores/conversationStore';
 import { errorText } from '../../stores/errorText';
@@ -162,13 +163,11 @@ export function AutomationPage() {
             </div>
           )}
           {schedules && schedules.length > 0 && (
-            <section className="section">
-              <div className="section-head">
-                <h2>已配置</h2>
-                <p>到点把指令作为一条消息发进所选对话。</p>
-                <span className="grow" />
-                <span className="faint">{schedules.length} 条</span>
-              </div>
+            <Section
+              title="已配置"
+              note="到点把指令作为一条消息发进所选对话。"
+              beside={<span className="faint end">{schedules.length} 条</span>}
+            >
               <ul>
                 {schedules.map((schedule) => (
                   <ScheduleRow
@@ -180,7 +179,7 @@ export function AutomationPage() {
                   />
                 ))}
               </ul>
-            </section>
+            </Section>
           )}
         </div>
       </div>

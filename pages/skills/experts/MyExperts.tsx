@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { ExpertRecord } from '../../../shared/records/expert';
 import { Button } from '../../kit/Button';
 import { PageTitle } from '../../kit/PageTitle';
+import { Section } from '../../kit/Section';
 import { useConversationStore } from '../../stores/conversationStore';
 import { maxPinnedExperts } from '../../stores/expertPins';
 import { ExpertAvatar } from '../SkillMark';
@@ -52,15 +53,15 @@ export function MyExperts({
       <PageTitle title="我的专家" telling="管理对话栏常驻与本地专家。">
         <NewExpertButton onCreate={onCreate} />
       </PageTitle>
-      <section className="section">
-        <div className="section-head">
-          <h2>对话栏常驻</h2>
-          <p>只把常用的放进输入框菜单</p>
-          <span className="grow" />
-          <span className="num muted">
+      <Section
+        title="对话栏常驻"
+        note="只把常用的放进输入框菜单"
+        beside={
+          <span className="num muted end">
             {listed.filter(({ id }) => pinnedIds.includes(id)).length} / {maxPinnedExperts}
           </span>
-        </div>
+        }
+      >
         <ul className={own.pins}>
           {listed.map((expert) => (
             <ExpertRow key={expert.id} expert={expert} onOpen={onOpen}>
@@ -71,14 +72,12 @@ export function MyExperts({
         <p className="section-none">
           最多常驻 {maxPinnedExperts} 位；当前选中的专家始终可用，取消常驻不会中断正在进行的对话。
         </p>
-      </section>
-      <section className="section">
-        <div className="section-head">
-          <h2>我的自定义专家</h2>
-          <p>只在本机保存</p>
-          <span className="grow" />
-          <span className="num muted">{written.length}</span>
-        </div>
+      </Section>
+      <Section
+        title="我的自定义专家"
+        note="只在本机保存"
+        beside={<span className="num muted end">{written.length}</span>}
+      >
         <ul className={style.rows}>
           {written.map((expert) => (
             <ExpertRow key={expert.id} expert={expert} className={style.row} onOpen={onOpen}>
@@ -97,7 +96,7 @@ export function MyExperts({
             <NewExpertButton onCreate={onCreate} />
           </div>
         )}
-      </section>
+      </Section>
     </>
   );
 }

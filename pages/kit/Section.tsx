@@ -1,21 +1,26 @@
 import type { ReactNode } from 'react';
 
-/** The head of a section, with a note and what else stands beside the title. */
-export function SectionHead({
+/** A part of a page. Beside its title stand a note and what else belongs there. */
+export function Section({
   title,
-  sub,
+  note,
+  beside,
   children,
 }: {
   readonly title: string;
-  readonly sub?: string;
-  readonly children?: ReactNode;
+  readonly note?: string;
+  readonly beside?: ReactNode;
+  readonly children: ReactNode;
 }) {
   return (
-    <div className="section-head">
-      <h2>{title}</h2>
-      {sub && <p>{sub}</p>}
+    <section className="section">
+      <div className="section-head">
+        <h2>{title}</h2>
+        {note && <p>{note}</p>}
+        {beside}
+      </div>
       {children}
-    </div>
+    </section>
   );
 }
 
