@@ -35,7 +35,7 @@ function SignInButtons() {
   const methods = useLoginMethods();
   return (
     <>
-      <fieldset className={styles.methods} aria-label="登录方式">
+      <fieldset className={`wrap-tags ${styles.methods}`} aria-label="登录方式">
         {methods.map((method) => (
           <Button
             key={method}

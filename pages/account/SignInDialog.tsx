@@ -44,7 +44,7 @@ function Methods() {
           {state.error}
         </p>
       )}
-      <div className={styles.note}>
+      <div className={`fine ${styles.note}`}>
         {isWaiting ? (
           <>
             <p>请在浏览器中完成登录，完成后自动返回。</p>
@@ -80,7 +80,7 @@ export function SignInDialog() {
         if (!open) closeLoginPrompt();
       }}
       badge={
-        <div className={styles.badge}>
+        <div>
           <BrandAvatar />
         </div>
       }

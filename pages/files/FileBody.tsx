@@ -48,7 +48,7 @@ export function FileBody({
   if (isImagePath(file.path)) {
     return (
       <>
-        <span className={style.corner}>图片预览</span>
+        <span className={`fine ${style.corner}`}>图片预览</span>
         <ImageFilePreview filePath={file.path} projectId={rest.projectId} />
       </>
     );

@@ -37,7 +37,7 @@ function PageArea() {
     return (
       <div className="empty" role="alert">
         <p>项目总控暂时读不出来</p>
-        {errorMessage && <p className={style.reason}>{errorMessage}</p>}
+        {errorMessage && <p className={`fine ${style.reason}`}>{errorMessage}</p>}
         <Button isSmall onClick={() => void conversations().refreshProjectSite()}>
           重试
         </Button>

@@ -27,7 +27,7 @@ export function ProjectImage({
   const { url, hasFailed } = useProjectImage(projectId, path);
   if (hasFailed) {
     return (
-      <p className={style.missing}>
+      <p className={`fine muted ${style.missing}`}>
         <Icon of={ImageOff} size={14} />
         无法预览图片
       </p>

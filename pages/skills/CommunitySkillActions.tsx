@@ -56,7 +56,7 @@ export function CommunitySkillActions({ skill }: { readonly skill: SkillRecord }
   return (
     <>
       {catalogUnavailable && <p className="faint">目录已不可用；本机已安装版本仍可使用。</p>}
-      <div className={style.acts}>
+      <div className={`row-flex ${style.acts}`}>
         {buttons
           .filter(({ isShown }) => isShown)
           .map(({ act, label, doing, tone }) => (

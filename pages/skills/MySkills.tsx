@@ -52,7 +52,7 @@ export function MySkills({
           <p>
             <b>还没有自己的技能</b>导入已有技能，或通过对话创建一个。
           </p>
-          <div className={style.acts}>
+          <div className={`row-flex ${style.acts}`}>
             <SkillMakers onImport={onImport} />
           </div>
         </div>

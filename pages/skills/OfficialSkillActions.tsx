@@ -11,7 +11,7 @@ export function OfficialSkillActions({ skill }: { readonly skill: SkillRecord })
   const { isBusy, act } = useOneAction();
   if (installed && !updateAvailable) return null;
   return (
-    <div className={style.acts}>
+    <div className={`row-flex ${style.acts}`}>
       <Button
         isSmall
         disabled={isBusy}

@@ -37,10 +37,10 @@ export const SkillCard = memo(function SkillCard({
       </span>
       <span className={style.body}>
         <small>{skillCategoryLabel(skill)}</small>
-        <b className={style.title}>{skill.name}</b>
-        <span className={style.telling}>{skillSummary(skill)}</span>
+        <b className={`clamp-2 ${style.title}`}>{skill.name}</b>
+        <span className={`clamp-2 ${style.telling}`}>{skillSummary(skill)}</span>
       </span>
-      <span className={style.foot}>
+      <span className={`row-flex fine ${style.foot}`}>
         <span className="cut">{skillFooterTags(skill).join(' · ')}</span>
         <span className="more">{isFeatured ? '打开' : '查看'}</span>
       </span>

@@ -74,7 +74,7 @@ export function SkillDetailDialog({
       description={skillSummary(skill)}
     >
       <div className={detail.about}>
-        <p className={style.tags}>
+        <p className={`wrap-tags ${style.tags}`}>
           {[SOURCE_LABELS[source], ...skillTags(skill)].map((tag) => (
             <span key={tag} className="tag">
               {tag}

@@ -90,7 +90,7 @@ export function SkillShelf({
           {isBusy ? '刷新中…' : source === 'community' ? '刷新目录' : '刷新'}
         </Button>
       </PageTitle>
-      <div className={style.bar}>
+      <div className={`row-flex ${style.bar}`}>
         <Segmented
           label="来源"
           value={source}

@@ -18,7 +18,7 @@ function Who() {
   if (state.status !== 'signed-in') return null;
   const name = displayNameOf(state.user);
   return (
-    <p className={styles.who}>
+    <p className={`row-flex ${styles.who}`}>
       <UserAvatar user={state.user} name={name} size={24} />
       <span className="cut">{name}</span>
     </p>
@@ -52,7 +52,7 @@ export function CreditBalanceCheckin({
           <Hint label="峰值计费说明" text={PRICES} />
         </span>
       </p>
-      <div className={styles.acts}>
+      <div className="row-flex">
         <Button
           tone="primary"
           icon={checkin?.checkedIn ? Check : CalendarCheck}

@@ -116,7 +116,7 @@ export function CreditLedgerPanel() {
   const { rows, hasMoreEntries, hasMoreRuns } = ledger;
   return (
     <>
-      <div className={styles.filter}>
+      <div className={`row-flex ${styles.filter}`}>
         <span className="faint">分类</span>
         <Select label="分类" value={filter} onChange={setFilter} options={FILTERS} />
       </div>

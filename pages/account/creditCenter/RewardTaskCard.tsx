@@ -45,7 +45,7 @@ const Title = ({ task: { title, description } }: Pick<TaskProps, 'task'>) => (
 function Progress({ task: { title, progress } }: Pick<TaskProps, 'task'>) {
   if (!progress) return <span />;
   return (
-    <span className={classes(styles.progress, 'num')}>
+    <span className={classes('row-flex fine', styles.progress, 'num')}>
       <ProgressBar label={`${title}进度`} percent={percentOf(progress)} />
       {grouped(progress.current)} / {grouped(progress.target)}
     </span>

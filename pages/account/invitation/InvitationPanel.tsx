@@ -51,7 +51,7 @@ export function InvitationPanel({
   if (!status && isLoading) {
     return (
       <div
-        className={styles.placeholder}
+        className={`stack ${styles.placeholder}`}
         aria-busy="true"
         role="status"
         aria-label="正在读取邀请信息"

@@ -6,7 +6,6 @@ import { Button } from '../../kit/Button';
 import { useCreditBalance } from '../../stores/creditBalance';
 import { errorText } from '../../stores/errorText';
 import { toast } from '../../stores/toastStore';
-import styles from './invitation.module.css';
 import { cleanInviteCode, INVITE_CODE_LENGTH, refusalText } from './invitationTexts';
 
 /** Takes the code of a friend. */
@@ -42,7 +41,7 @@ export function RedeemForm({
 
   return (
     <form
-      className={styles.acts}
+      className="row-flex"
       onSubmit={(event) => {
         event.preventDefault();
         void redeemInviteCode();

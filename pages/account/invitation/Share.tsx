@@ -85,7 +85,7 @@ export function Share({
         )}
       </h3>
       <blockquote title={text}>{text || '正在准备邀请文案…'}</blockquote>
-      <div className={styles.acts}>
+      <div className="row-flex">
         <Button
           tone="primary"
           className="grow"
@@ -106,7 +106,7 @@ export function Share({
           {isCodeShown ? '收起二维码' : '二维码'}
         </Button>
       </div>
-      <p className={styles.link}>
+      <p className={`fine ${styles.link}`}>
         <span className="cut" title={inviteLink}>
           {inviteLink}
         </span>

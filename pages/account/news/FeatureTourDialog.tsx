@@ -43,7 +43,7 @@ function useFeatureTour() {
 
 const Brand = () => (
   <div className={styles.brand}>
-    <p className={styles.name}>INKLOOM</p>
+    <p className={`fine ${styles.name}`}>INKLOOM</p>
     <h2>
       一句话开书，
       <br />
@@ -58,7 +58,7 @@ const Brand = () => (
         </div>
       ))}
     </dl>
-    <p className={styles.both}>网页与客户端同一份项目</p>
+    <p className={`fine ${styles.both}`}>网页与客户端同一份项目</p>
   </div>
 );
 
@@ -78,7 +78,7 @@ export function FeatureTourDialog() {
     >
       <Brand />
       <div className={styles.news}>
-        <h3>
+        <h3 className="row-flex">
           <Icon of={Sparkles} />
           近期更新
         </h3>
@@ -86,7 +86,7 @@ export function FeatureTourDialog() {
         <ul>
           {featureTourUpdates.map(({ title, tag, note }) => (
             <li key={title}>
-              <b>
+              <b className="row-flex">
                 {title}
                 <span className="tag">{tag}</span>
               </b>

@@ -112,7 +112,7 @@ function ProfileForm({
           {form.error}
         </p>
       )}
-      <footer className={styles.foot}>
+      <footer className={`row-flex ${styles.foot}`}>
         <Button disabled={form.isSaving} onClick={onClose}>
           取消
         </Button>

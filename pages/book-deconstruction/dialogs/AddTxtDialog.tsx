@@ -57,7 +57,7 @@ export function AddTxtDialog({
       description={`加入《${book.title}》，按上传顺序参与章节合并；可多次添加形成多个分卷。`}
       footer={
         <>
-          <span className={`grow ${style.foot}`}>
+          <span className={`grow fine ${style.foot}`}>
             {files.length > 0 ? `已选 ${files.length} 个 TXT` : '尚未选择文件'}
           </span>
           <Button onClick={onClose}>取消</Button>
@@ -81,7 +81,7 @@ export function AddTxtDialog({
       {files.length > 0 && (
         <ul className={style.chosen}>
           {files.map(({ fileName, filePath }) => (
-            <li key={filePath}>
+            <li key={filePath} className="row-flex">
               <Icon of={Check} className="is-success" />
               <span className="grow">
                 {fileName}

@@ -33,7 +33,7 @@ export function ChaptersDialog({
       description="漏掉或多出来的标题、特别长或特别短的章，多半是分章的地方不对。"
       footer={
         <>
-          <span className={`grow ${style.foot}`}>
+          <span className={`grow fine ${style.foot}`}>
             {chapters && `共 ${grouped(chapters.length)} 章`}
           </span>
           <Button onClick={onClose}>关闭</Button>

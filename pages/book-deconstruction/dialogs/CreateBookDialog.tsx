@@ -27,7 +27,7 @@ export function CreateBookDialog({ onClose }: { readonly onClose: () => void }) 
       description="一本参考书就是一个拆书项目；先填书名，之后在项目里添加 TXT 资产。"
       footer={
         <>
-          <span className={`grow ${style.foot}`}>创建后在项目里添加 TXT，再新建拆解</span>
+          <span className={`grow fine ${style.foot}`}>创建后在项目里添加 TXT，再新建拆解</span>
           <Button onClick={onClose}>取消</Button>
           <Button type="submit" form={ids} tone="primary" disabled={!title.trim()}>
             创建参考书

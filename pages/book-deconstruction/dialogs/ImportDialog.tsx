@@ -57,7 +57,7 @@ export function ImportDialog({
       title="导入写作项目"
       footer={
         <>
-          <span className={`grow ${style.foot}`}>
+          <span className={`grow fine ${style.foot}`}>
             {isBusy
               ? '正在复制文件，请稍候'
               : `来源：${bookTitle} · 覆盖资产 ${volumeLabels.join('、')} · 第 ${scope.start}–${scope.end} 章`}
@@ -115,7 +115,7 @@ export function ImportDialog({
                 {group.files.map((path) => (
                   <li key={path}>
                     {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is a button inside. */}
-                    <label title={path}>
+                    <label className="row-flex" title={path}>
                       <Checkbox
                         isOn={chosen.includes(path)}
                         label={path}

@@ -27,7 +27,7 @@ export function RunLogDialog({
       description="这次运行的真实记录，按批追加。"
       footer={
         <>
-          <span className={`grow ${style.foot}`}>运行日志 · 来自本次运行的记录</span>
+          <span className={`grow fine ${style.foot}`}>运行日志 · 来自本次运行的记录</span>
           <Button onClick={onClose}>关闭</Button>
         </>
       }

@@ -31,7 +31,7 @@ function IssueDetailsDialog({ issues, onClose }: IssueList & { readonly onClose:
       description="下面是具体原因与可以直接照着做的处理建议。"
       footer={<Button onClick={onClose}>关闭</Button>}
     >
-      <ul className={style.list}>
+      <ul className={`stack ${style.list}`}>
         {issues.map((issue) => {
           const tone = isBlocking(issue) ? 'danger' : 'warning';
           return (

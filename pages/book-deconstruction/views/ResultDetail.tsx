@@ -1,5 +1,4 @@
 import { Button } from '../../kit/Button';
-import { classes } from '../../kit/classes';
 import { LANDING } from '../keptFocus';
 import {
   filesOfVersion,
@@ -152,10 +151,10 @@ export function ResultDetail({
           onSelect={openFile}
         />
       )}
-      {!own && <p className={classes(style.note)}>正在读取成品文件…</p>}
-      {own?.length === 0 && <p className={style.note}>这次拆解还没有成品文件。</p>}
+      {!own && <p className={`fine ${style.note}`}>正在读取成品文件…</p>}
+      {own?.length === 0 && <p className={`fine ${style.note}`}>这次拆解还没有成品文件。</p>}
       {others > 0 && (
-        <p className={style.note}>
+        <p className={`fine ${style.note}`}>
           另有 {others} 份成品在别的版本里，可在「打开完整浏览」里看到全部版本。
         </p>
       )}

@@ -30,7 +30,7 @@ function ActiveRun({ run }: { readonly run: ActiveDeconstruction }) {
     <li className={style.row}>
       <b className="num">{run.taskId ?? ''}</b>
       <span>{scope && chapterRangeText(scope.from, scope.to)}</span>
-      <span className={classes(style.state, 'is-accent')}>进行中</span>
+      <span className={classes('fine', style.state, 'is-accent')}>进行中</span>
       <small className="num">
         {completedBatches}/{totalBatches} 批 · {progress}%{stage && ` · ${STAGES[stage]}`}
       </small>
@@ -73,11 +73,11 @@ function ResultRow({
             </span>
           )}
         </span>
-        <span className={classes(style.state, tone)}>{text}</span>
+        <span className={classes('fine', style.state, tone)}>{text}</span>
         <small className="num">
           {record.completedBatches}/{record.totalBatches} 批{count > 0 && ` · ${count} 份成品`}
         </small>
-        <time className="num">{shortTimeLabel(record.createdAt)}</time>
+        <time className="fine num">{shortTimeLabel(record.createdAt)}</time>
         {kind === 'part' && (
           <small className="is-warning">
             <i className="dot" />
@@ -103,7 +103,7 @@ function ResultsList({
   return (
     <>
       {coverage && (
-        <p className={style.note}>
+        <p className={`fine ${style.note}`}>
           全书已拆 {coverage.coveredLabel} · 未拆 {coverage.uncoveredLabel}
         </p>
       )}
@@ -148,7 +148,7 @@ export function ResultsPanel() {
   lastReadId.current = selectedId ?? lastReadId.current;
   return (
     <aside className={style.outcome} aria-label={`${book?.title ?? '参考书'}的拆解成果`}>
-      <div className={style.head}>
+      <div className={`row-flex ${style.head}`}>
         <h2>拆解成果</h2>
         <span className="faint">{records.length} 次</span>
         <span className="grow" />

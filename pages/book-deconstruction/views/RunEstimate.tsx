@@ -41,15 +41,15 @@ export function RunEstimate({ book }: { readonly book: ReferenceBook }) {
     <section className={style.estimate} aria-label="预览">
       {total > 0 && (
         <>
-          <p className={style.measureHead}>
+          <p className={`fine ${style.measureHead}`}>
             <b>全书 {grouped(total)} 章</b>
             <span>{covered.length > 0 ? `已拆 ${rangeListText(covered)}` : '还没有拆过'}</span>
           </p>
-          <div className={style.measureRow}>
+          <div className={`fine ${style.measureRow}`}>
             <span>已拆</span>
             {bar(covered)}
           </div>
-          <div className={classes(style.measureRow, style.isNow)}>
+          <div className={classes('fine', style.measureRow, style.isNow)}>
             <span>本次</span>
             {bar(isChosen ? [{ from: scope.start, to: scope.end }] : [])}
           </div>

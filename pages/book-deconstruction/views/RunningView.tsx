@@ -65,7 +65,7 @@ export function RunningView() {
         </div>
         <ProgressBar label="拆解进度" percent={progress} className={style.thread} />
         <Steps progress={progress} />
-        <div className={style.foot}>
+        <div className={`row-flex ${style.foot}`}>
           <p>运行由主机持有，离开页面不会中断。停止会保留已通过的批次与检查点，之后可以继续。</p>
           <Button disabled={!record} onClick={() => record && openRunLog(record)}>
             查看运行日志

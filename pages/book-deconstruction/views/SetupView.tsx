@@ -89,7 +89,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
   const hasVolumes = book.assets.length > 0;
   return (
     <>
-      <section className={classes('section', style.setup)}>
+      <section className="section stack">
         <div className="section-head">
           <h2>本次预览</h2>
           {!hasVolumes && <span className="faint">先上传 TXT</span>}

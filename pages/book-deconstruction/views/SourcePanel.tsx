@@ -56,7 +56,7 @@ export function SourcePanel({ book }: { readonly book: ReferenceBook }) {
   const job = latestBookImportJob(jobs, book);
   return (
     <section className={classes('section', style.panel)} aria-label="原文">
-      <div className={style.head}>
+      <div className={`row-flex ${style.head}`}>
         <button
           type="button"
           className="fold"

@@ -59,7 +59,7 @@ export function SplitQuality({ book }: { readonly book: ReferenceBook }) {
           </>
         )}
         {/* biome-ignore lint/a11y/noLabelWithoutControl: the box is a button inside. */}
-        <label>
+        <label className="row-flex">
           <Checkbox
             isOn={isForced}
             label={FORCE}

@@ -61,14 +61,14 @@ export function StoppedView() {
         ) : (
           <ul className={style.kept}>
             {KEPT.map(([title, text]) => (
-              <li key={title}>
+              <li key={title} className="fine muted">
                 <b>{title}</b>
                 {text}
               </li>
             ))}
           </ul>
         )}
-        <div className={style.foot}>
+        <div className={`row-flex ${style.foot}`}>
           {stop.kind === 'stopped' && (
             <Button tone="primary" {...LANDING} onClick={() => repeatRun(record?.id ?? null)}>
               继续拆剩余章节

@@ -26,7 +26,7 @@ export function HtmlPreview({
           sandbox="allow-forms allow-modals allow-popups allow-scripts"
         />
       ) : (
-        <p className={style.cover} role="status">
+        <p className={`row-flex ${style.cover}`} role="status">
           <Spinner />
           正在准备 HTML 预览…
         </p>

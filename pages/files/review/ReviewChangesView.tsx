@@ -162,7 +162,7 @@ function OneChange({
           {...(isAlone && { heightClass: style.stretched })}
         />
       ) : (
-        <p className={style.none}>该变更没有可展示的文本 diff。</p>
+        <p className={`fine ${style.none}`}>该变更没有可展示的文本 diff。</p>
       )}
     </>
   );

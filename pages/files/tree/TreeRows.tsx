@@ -72,7 +72,7 @@ export function TreeRows({
         else if (entry) onOpenFile(entry);
       }}
     >
-      {rootError && <p className={classes(style.none, 'is-danger')}>{rootError}</p>}
+      {rootError && <p className={classes('fine', style.none, 'is-danger')}>{rootError}</p>}
       <div style={{ height: visible.above }} />
       {rows.slice(visible.from, visible.to).map((row) =>
         row.kind === 'error' ? (
@@ -98,7 +98,7 @@ export function TreeRows({
       )}
       {visible.below > 0 && <div style={{ height: visible.below }} />}
       {rows.length === 0 && !rootError && tree.listings.has('') && (
-        <p className={style.none}>没有匹配的文件。</p>
+        <p className={`fine ${style.none}`}>没有匹配的文件。</p>
       )}
       {children}
     </div>

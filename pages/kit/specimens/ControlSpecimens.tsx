@@ -26,7 +26,7 @@ function ButtonSpecimens() {
     <Specimen title="按钮" width={7}>
       <div className={styles.states}>
         {['默认', '悬停', '按下', '焦点', '不可用', '进行中'].map((state) => (
-          <span key={state} className={styles.caption}>
+          <span key={state} className="fine">
             {state}
           </span>
         ))}

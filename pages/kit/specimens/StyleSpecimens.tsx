@@ -87,20 +87,20 @@ export function StyleSpecimens() {
       </Specimen>
       <Specimen title="文字" width={7}>
         <div className={styles.types}>
-          <span className={styles.caption}>28</span>
+          <span className="fine">28</span>
           <span style={titleFont('display', 'normal', 'display')}>雾是从芦苇根上长出来的</span>
-          <span className={styles.caption}>22</span>
+          <span className="fine">22</span>
           <span style={titleFont('heading', 'strong', 'title')}>第十二夜　卖伞人</span>
-          <span className={styles.caption}>18</span>
+          <span className="fine">18</span>
           <span style={titleFont('title', 'strong', 'title')}>《雾渡三十六夜》</span>
-          <span className={styles.caption}>14</span>
+          <span className="fine">14</span>
           <span className="msg-text">
             闻苇只知道，凡是老桨磕三下烟锅的夜里，一定有客。全章 1,986 字。
           </span>
-          <span className={styles.caption}>13</span>
+          <span className="fine">13</span>
           <span>已编辑 2 个文件，接下来交给 Codex 检查伏笔。</span>
-          <span className={styles.caption}>12</span>
-          <span className={styles.caption}>更新于 2 分钟前 · 阅读 4 分钟</span>
+          <span className="fine">12</span>
+          <span className="fine">更新于 2 分钟前 · 阅读 4 分钟</span>
         </div>
       </Specimen>
       <Specimen title="文件种类" width={5}>

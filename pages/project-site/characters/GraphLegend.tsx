@@ -12,7 +12,7 @@ export function GraphLegend({
   readonly factions: readonly RoleFaction[];
 }) {
   return (
-    <div className={style.legend}>
+    <div className={`fine ${style.legend}`}>
       <span>
         <i />
         正典

@@ -188,7 +188,7 @@ export function RelationGraph({
             </svg>
           </div>
         </div>
-        <div className={style.tools}>
+        <div className={`fine ${style.tools}`}>
           <p>滚轮或按钮缩放 · 拖动查看移动 · 双击复位</p>
           <IconButton icon={Minus} title="缩小" isSmall onClick={() => zoom(-1)} />
           <output className="num">{Math.round(scale * 100)}%</output>

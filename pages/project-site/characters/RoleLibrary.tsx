@@ -20,7 +20,9 @@ function RoleCard({ role, onOpen }: { readonly role: ArchiveRole; readonly onOpe
       <b className="named cut">{role.name}</b>
       <span className={KIND_MARKS[roleKindOf(role)]}>{roleKindLabel(role)}</span>
       {role.title && <span className={style.what}>{plainTitle(role.title)}</span>}
-      {role.motivation && <span className={style.why}>动机：{role.motivation}</span>}
+      {role.motivation && (
+        <span className={`clamp-2 fine ${style.why}`}>动机：{role.motivation}</span>
+      )}
     </button>
   );
 }

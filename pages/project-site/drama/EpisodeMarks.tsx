@@ -13,6 +13,7 @@ function Mark({ isMade, text }: { readonly isMade: boolean | 'sent back'; readon
   return (
     <span
       className={classes(
+        'fine',
         style.mark,
         isMade === true && style.isYes,
         isMade === 'sent back' && style.isNo,

@@ -14,9 +14,11 @@ export function ShotIntentTable({ text }: { readonly text: string }) {
   const tables = parseMarkdownTables(text).filter(({ rows }) => rows.length > 0);
   return (
     <>
-      <p className={style.note}>{countShotRows(text)} 镜 · 12 字段 · 风险与 fallback 必填</p>
+      <p className={`fine ${style.note}`}>
+        {countShotRows(text)} 镜 · 12 字段 · 风险与 fallback 必填
+      </p>
       {tables.length === 0 && (
-        <p className={style.note}>这张表不是标准 Markdown 表格，先按原文显示。</p>
+        <p className={`fine ${style.note}`}>这张表不是标准 Markdown 表格，先按原文显示。</p>
       )}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is scrolled by key, too. */}
       <section className={style.frame} aria-label="镜头意图表" tabIndex={0}>

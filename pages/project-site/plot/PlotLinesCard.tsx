@@ -34,7 +34,7 @@ function PlotLineTrunk({
   return (
     <article className={style.trunk}>
       <header>
-        <h3>
+        <h3 className="row-flex">
           <span className="named">{name}</span>
           {kind && <span className="tag">{KINDS[kind]}</span>}
         </h3>
@@ -53,7 +53,7 @@ function PlotLineTrunk({
               <li key={key} className={classes(isLate && style.late)}>
                 <button
                   type="button"
-                  className={style.fore}
+                  className={`row-flex ${style.fore}`}
                   title={begin}
                   onClick={() => onOpenDrawer({ kind: 'foreshadow', lineKey, key })}
                 >

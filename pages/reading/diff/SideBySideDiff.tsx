@@ -61,7 +61,7 @@ export const SideBySideDiff = memo(function SideBySideDiff({
     () => sideBySideRows({ diff, previousContent, nextContent }),
     [diff, previousContent, nextContent],
   );
-  if (rows.length === 0) return <p className={style.none}>diff 中没有可展示的文本行。</p>;
+  if (rows.length === 0) return <p className={`fine ${style.none}`}>diff 中没有可展示的文本行。</p>;
   const isWithout = (side: 'oldLine' | 'newLine') =>
     rows.every((row) => row.kind !== 'fold' && row[side] === undefined);
   const isOneSided = isWithout('oldLine') || isWithout('newLine');

@@ -3,7 +3,6 @@ import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { useProjectImage } from '../ProjectImage';
 import { isExternalUrl } from './addresses';
 import { resolveHtmlAssetPath } from './assetPaths';
-import style from './DocumentReader.module.css';
 
 /** A picture of a document: the project's own are named relative to the document's folder. */
 export function DocumentImage({
@@ -25,5 +24,5 @@ export function DocumentImage({
   }
   if (url) return <img src={url} alt={alt} />;
   if (!hasFailed && !isUnreachable) return null;
-  return <span className={style.noPicture}>无法预览图片：{path ?? (alt || reference)}</span>;
+  return <span className="fine">无法预览图片：{path ?? (alt || reference)}</span>;
 }

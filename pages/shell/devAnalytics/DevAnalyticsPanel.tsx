@@ -48,7 +48,7 @@ export function DevAnalyticsPanel() {
   if (!isPanelOpen) return null;
   return (
     <aside className={`drawer ${styles.panel}`} aria-label="开发埋点">
-      <header className={styles.head}>
+      <header className={`row-flex fine muted ${styles.head}`}>
         <h2>
           开发埋点
           <span className="tag">DEV</span>

@@ -166,7 +166,7 @@ export function NewProjectScreen() {
             onSubmit={() => void start()}
           />
           <FormError>{error}</FormError>
-          <p className={styles.cost}>发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
+          <p className="fine">发送后创建项目并开始 AI 创作，将按所选模型消耗算力。</p>
           <Examples scene={scene} onChoose={chooseExample} />
           <EmptyProjectForm isBusy={isBusy} onCreate={(name) => void createEmpty(name)} />
         </div>

@@ -25,7 +25,7 @@ export function ProjectForm({
   readonly onChange: (answer: Answer) => void;
 }) {
   return (
-    <div className="project-form">
+    <div className="stack">
       <ProjectTypeCards value={answer.scene} onChange={(scene) => onChange({ ...answer, scene })} />
       {request.mode === 'existing' ? (
         <p className="faint">不选类型，就由文件夹里的文稿决定。</p>

@@ -54,7 +54,7 @@ export function PromptCard({
       <div className="composer-bar">
         <ExpertMenu />
         <WritingModelMenu />
-        <span className={`grow cut ${styles.hint}`}>{hint}</span>
+        <span className={`grow cut fine ${styles.hint}`}>{hint}</span>
         <button
           type="submit"
           className="composer-send"

@@ -93,7 +93,7 @@ export function AgentInstructionsEditor({ open, onOpenChange }: Opening) {
         </>
       }
     >
-      <div className={styles.form}>
+      <div className="stack">
         <dl className={styles.facts}>
           <dt>Profile：</dt>
           <dd>{record?.profile ?? '...'}</dd>

@@ -60,7 +60,7 @@ export function ModelGatewayDialog({
         </>
       }
     >
-      <div className={styles.form}>
+      <div className="stack">
         <div className="form-row">
           <span className="form-label">通道模式</span>
           <Select

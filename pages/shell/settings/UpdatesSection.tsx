@@ -59,7 +59,9 @@ function UpdateStatusLines() {
       {releaseDate && <p className="setting-note">发布于 {releaseDay(releaseDate)}</p>}
       {message && <p className="setting-note">{message}</p>}
       {error && logPath && <p className={classes('setting-note', styles.path)}>日志：{logPath}</p>}
-      {releaseNotes && <p className={classes('setting-note', styles.brief)}>{releaseNotes}</p>}
+      {releaseNotes && (
+        <p className={classes('setting-note', 'clamp-3', styles.brief)}>{releaseNotes}</p>
+      )}
     </div>
   );
 }

@@ -65,7 +65,7 @@ export function AppUpdateDialog() {
       {status?.releaseNotes && <p className={styles.notes}>{status.releaseNotes}</p>}
       {isStuck && required && <ManualDownload address={status.enforcement?.manualDownloadUrl} />}
       {canInstall && window.quenda?.platform === 'win32' && (
-        <p className={styles.hint}>
+        <p className={`fine muted ${styles.hint}`}>
           Windows 更新将立即退出软件，重新启动和安装可能需要一段时间，请耐心等待。
         </p>
       )}
@@ -115,7 +115,7 @@ function Progress({ status }: { readonly status: Status }) {
 function ManualDownload({ address }: { readonly address: string | undefined }) {
   if (!address) return null;
   return (
-    <p className={styles.hint}>
+    <p className={`fine muted ${styles.hint}`}>
       也可以自己下载新版本，安装后继续使用：
       <a href={address} target="_blank" rel="noreferrer">
         {address}

@@ -20,7 +20,7 @@ function Overall({ result }: { readonly result: DetectResult }) {
         <h4>整体判定</h4>
         <span className="faint num">本次消耗 {chargedPoints} 点</span>
       </header>
-      <div className={style.ring} style={arcs}>
+      <div className={`fine muted ${style.ring}`} style={arcs}>
         <span>AI 概率</span>
         <b className="num">
           {(score * 100).toFixed(1)}

@@ -71,7 +71,7 @@ export function AiImitationPage() {
             title="AI图书馆"
             telling="点击任意一本书，Agent 将参考其中的精华，进行学习与立项参考。"
           >
-            <p className={style.stock}>
+            <p className={`fine ${style.stock}`}>
               <b className="num">{stock ? grouped(stock) : '—'}</b>本在库
             </p>
           </PageTitle>

@@ -42,7 +42,7 @@ function Row<Value extends string>({
   );
   return (
     <div className={style.choose}>
-      <span>{label}</span>
+      <span className="fine">{label}</span>
       <fieldset className="filters" aria-label={label}>
         {choice('全部')}
         {options.map(([option, name]) => choice(name, option))}

@@ -46,8 +46,8 @@ export function ExpertCard({
             onClick={toggle}
           />
         </span>
-        <span className={style.telling}>{expert.description || NO_DESCRIPTION}</span>
-        <span className={style.tags}>
+        <span className={`clamp-2 ${style.telling}`}>{expert.description || NO_DESCRIPTION}</span>
+        <span className={`wrap-tags ${style.tags}`}>
           {(labels.length > 0 ? labels : ['专属工作流']).map((label) => (
             <span key={label} className="tag">
               {label}
@@ -55,7 +55,7 @@ export function ExpertCard({
           ))}
         </span>
       </div>
-      <span className={style.foot}>
+      <span className={`row-flex fine ${style.foot}`}>
         <button type="button" onClick={open}>
           详情
         </button>

@@ -47,7 +47,7 @@ export function ExpertDetailDialog({
         {labels.length > 0 && (
           <>
             <h3>擅长领域</h3>
-            <p className={style.tags}>
+            <p className={`wrap-tags ${style.tags}`}>
               {labels.map((label) => (
                 <span key={label} className="tag">
                   {label}
@@ -85,7 +85,7 @@ export function ExpertDetailDialog({
           <small>常驻后可在输入框的专家菜单里直接切换。</small>
         </div>
         {isOwn && (
-          <div className={style.acts}>
+          <div className={`row-flex ${style.acts}`}>
             <Button isSmall onClick={() => onEdit(expert)}>
               编辑
             </Button>

@@ -38,7 +38,7 @@ export function ExpertShelf({ onCreate, onOpen }: ExpertTabProps) {
       <PageTitle title="专家" telling="选一位创作搭档，或按自己的方法建一个。">
         <NewExpertButton onCreate={onCreate} />
       </PageTitle>
-      <div className={style.bar}>
+      <div className={`row-flex ${style.bar}`}>
         <SearchField
           label="搜索专家"
           placeholder="搜索专家名称或描述"

@@ -64,7 +64,11 @@ export function SkillBindings({
                 />
                 <span className="grow">
                   <b>{name}</b>
-                  {description && <small title={description}>{description}</small>}
+                  {description && (
+                    <small className="clamp-2" title={description}>
+                      {description}
+                    </small>
+                  )}
                 </span>
                 <span className="faint">{skillSourceLabel(skill)}</span>
               </label>

@@ -317,7 +317,7 @@ export function ComposerField({
     <>
       <TokenIcons root={icons.root} />
       {sending.map((line) => (
-        <p key={line} className={`cut ${style.sending}`}>
+        <p key={line} className={`cut fine ${style.sending}`}>
           {line}
         </p>
       ))}

@@ -16,7 +16,7 @@ export function ModelIntro({ model }: { readonly model: ChatModel }) {
         {name}
         <span className="faint">{priceHint}</span>
       </h3>
-      <p className={style.introTags}>
+      <p className={`wrap-tags ${style.introTags}`}>
         {modelCapabilityTags(capabilities).map((tag) => (
           <span className="tag" key={tag}>
             {tag}

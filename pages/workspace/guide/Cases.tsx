@@ -38,7 +38,7 @@ export function Cases({
       : status === 'error'
         ? '案例暂时加载失败，可直接输入。'
         : examples.length === 0 && '这一类还在准备中，可直接输入。';
-  if (reason) return <p className={style.status}>{reason}</p>;
+  if (reason) return <p className={`fine ${style.status}`}>{reason}</p>;
   return examples.map((example) => (
     <button
       key={example.text}

@@ -30,7 +30,7 @@ export function DramaPitchTicker() {
   if (!list || list.items.length === 0) return null;
   const pitches = list.items.map((pitch) => <Pitch key={pitch.id} pitch={pitch} />);
   return (
-    <section className={style.ticker} aria-label="短剧收稿快讯">
+    <section className={`row-flex fine muted ${style.ticker}`} aria-label="短剧收稿快讯">
       <span className={style.tickerLabel}>
         <i className="dot" />
         短剧收稿

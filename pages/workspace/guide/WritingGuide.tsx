@@ -43,7 +43,9 @@ export function WritingGuide({ scene }: { readonly scene: ProjectScene }) {
           setTask(taskId);
         }}
       >
-        {needsScript && <p className={style.status}>（这一步需要你自己上传或粘贴剧本）</p>}
+        {needsScript && (
+          <p className={`fine ${style.status}`}>（这一步需要你自己上传或粘贴剧本）</p>
+        )}
         <Cases
           examples={examples}
           status={status}

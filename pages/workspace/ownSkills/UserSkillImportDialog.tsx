@@ -130,7 +130,7 @@ function Pickers({
 }) {
   const isMac = isMacPlatform();
   return (
-    <div className={style.pick}>
+    <div className={`fine ${style.pick}`}>
       <Button disabled={isBusy} onClick={() => onPick()}>
         {isBusy ? '处理中…' : isMac ? '选择文件或文件夹' : '选择文件'}
       </Button>

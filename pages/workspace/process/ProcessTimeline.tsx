@@ -24,7 +24,7 @@ function Reasoning({ text, isRunning }: { readonly text: string; readonly isRunn
   return (
     <button
       type="button"
-      className={classes(style.thought, (isOpen || isRunning) && style.isWhole)}
+      className={classes('clamp-3', style.thought, (isOpen || isRunning) && style.isWhole)}
       aria-expanded={isOpen || isRunning}
       onClick={() => setIsOpen(!isOpen)}
     >

@@ -92,7 +92,7 @@ export function ProjectList() {
         <NewProjectMenu trigger={<IconButton isSmall icon={Plus} title="新建项目" />} />
       </div>
       {picked && (
-        <section className={style.bulk} aria-label="批量删除对话">
+        <section className={`fine muted ${style.bulk}`} aria-label="批量删除对话">
           <span className="grow num">已选 {selection.length} 个</span>
           <Button
             isSmall

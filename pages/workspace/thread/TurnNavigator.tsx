@@ -46,8 +46,8 @@ const TurnMark = memo(function TurnMark({
     >
       {isHovered && (
         <span className={`menu ${style.card}`} aria-hidden>
-          <small className="faint num">{turnTimeLabel(startedAt)}</small>
-          <span>{summary}</span>
+          <small className="num">{turnTimeLabel(startedAt)}</small>
+          <span className="clamp-3">{summary}</span>
         </span>
       )}
     </button>
