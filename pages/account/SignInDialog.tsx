@@ -44,7 +44,7 @@ function Methods() {
           {state.error}
         </p>
       )}
-      <div className={`fine ${styles.note}`}>
+      <div className={`fine apart ${styles.note}`}>
         {isWaiting ? (
           <>
             <p>请在浏览器中完成登录，完成后自动返回。</p>

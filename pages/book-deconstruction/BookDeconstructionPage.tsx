@@ -34,7 +34,7 @@ function Footer() {
   const { texts } = useStop();
   if (isSampleOpen) {
     return (
-      <footer className={`fine ${style.foot}`}>
+      <footer className={`fine apart ${style.foot}`}>
         <span>样板 · 只读 · 不参与运行</span>
         <button type="button" className="more" onClick={closeSample}>
           返回
@@ -43,7 +43,7 @@ function Footer() {
     );
   }
   return (
-    <footer className={`fine ${style.foot}`}>
+    <footer className={`fine apart ${style.foot}`}>
       <span>{view === 'stopped' ? texts.note : NOTES[view]}</span>
       {view === 'running' && (
         <button

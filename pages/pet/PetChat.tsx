@@ -60,7 +60,7 @@ export function PetChat({ companion }: { readonly companion: Companion }) {
         </span>
         <div className="grow">
           <h2>{name}</h2>
-          <p className="num">{dailyCount ? `今天已聊 ${dailyCount}` : '陪着你写'}</p>
+          <p className="fine num">{dailyCount ? `今天已聊 ${dailyCount}` : '陪着你写'}</p>
         </div>
         <button
           type="button"
@@ -72,7 +72,7 @@ export function PetChat({ companion }: { readonly companion: Companion }) {
           <Icon of={ChevronDown} />
         </button>
       </header>
-      <div ref={list} className={style.talk}>
+      <div ref={list} className={`fill ${style.talk}`}>
         {isEmpty && (
           <div className={style.starters}>
             <p>我在，想聊点什么都可以。</p>

@@ -28,7 +28,7 @@ export const SkillCard = memo(function SkillCard({
       className={classes('card', style.good, isFeatured && style.big)}
       onClick={() => onOpen(skillIdentity(skill))}
     >
-      <span className={style.cloth} data-tone={skillHeaderTone(skill)}>
+      <span className={`apart ${style.cloth}`} data-tone={skillHeaderTone(skill)}>
         <SkillIcon skill={skill} size={isFeatured ? 24 : 20} />
         <small>
           {isFeatured && <b>精选</b>}

@@ -93,13 +93,13 @@ export const ExpertIcon = ({
 
 /** The same as a small square, before a name. */
 export const SkillTile = ({ skill }: { readonly skill: SkillRecord }) => (
-  <span className={classes(style.cloth, style.tile)} data-tone={tileTone(skill.name)}>
+  <span className={classes('apart', style.cloth, style.tile)} data-tone={tileTone(skill.name)}>
     <SkillIcon skill={skill} />
   </span>
 );
 
 export const ExpertAvatar = ({ expert }: { readonly expert: ExpertRecord }) => (
-  <span className={classes(style.cloth, style.tile)} data-tone={tileTone(expert.id)}>
+  <span className={classes('apart', style.cloth, style.tile)} data-tone={tileTone(expert.id)}>
     <ExpertIcon expert={expert} />
   </span>
 );

@@ -51,7 +51,7 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   if (!project) return null;
   const key = conversationKey(project.id, conversationId);
   return (
-    <DropZone projectId={project.id} className={conversationId ? style.panel : 'home'}>
+    <DropZone projectId={project.id} className={conversationId ? `fill ${style.panel}` : 'home'}>
       {conversationId ? (
         <Net subject={key}>
           <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />

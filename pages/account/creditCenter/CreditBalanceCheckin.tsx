@@ -45,7 +45,7 @@ export function CreditBalanceCheckin({
   return (
     <section className={styles.purse}>
       <Who />
-      <p className={classes(styles.sum, 'num', available === null && styles.isUnknown)}>
+      <p className={classes('line', styles.sum, 'num', available === null && styles.isUnknown)}>
         {available === null ? '—' : grouped(available)}
         <span>
           可用

@@ -65,7 +65,7 @@ function Row({ row }: { readonly row: LedgerRow }) {
   return (
     <tr>
       <td>
-        <time className="num" dateTime={time}>
+        <time className="fine num" dateTime={time}>
           {formatLedgerTime(time)}
         </time>
       </td>

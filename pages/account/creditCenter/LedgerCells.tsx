@@ -32,7 +32,7 @@ function Message({ text }: { readonly text: string }) {
     return () => watcher.disconnect();
   }, [isExpanded]);
   return (
-    <span className={styles.message}>
+    <span className={`line ${styles.message}`}>
       <span id={id} ref={line} className={classes(!isExpanded && styles.oneLine)}>
         {text}
       </span>

@@ -117,7 +117,7 @@ export function RewardTasksPanel({
   const propsOf = (task: RewardTask) => ({ task, isBusy: busyKey === task.key, onAction: run });
   return (
     <>
-      <div className={`fine ${styles.note}`}>
+      <div className={`fine apart ${styles.note}`}>
         <p>做任务补充算力，奖励由服务端校验后自动发放。</p>
         <Button
           tone="quiet"

@@ -14,7 +14,7 @@ const RECENT_RECORDS = 5;
 
 const Fold = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
   <details className={styles.fold}>
-    <summary>
+    <summary className="apart">
       {title}
       <Icon of={ChevronRight} />
     </summary>

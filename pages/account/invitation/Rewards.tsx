@@ -16,7 +16,7 @@ export function Rewards(status: InvitationStatus) {
   return (
     <section>
       <p className="faint">每邀请 1 位好友</p>
-      <p className={classes(styles.sum, 'num')}>
+      <p className={classes('line', styles.sum, 'num')}>
         +{grouped(progress.currentTier?.points ?? 0)}
         <span>算力</span>
       </p>

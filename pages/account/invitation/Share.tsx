@@ -106,7 +106,7 @@ export function Share({
           {isCodeShown ? '收起二维码' : '二维码'}
         </Button>
       </div>
-      <p className={`fine ${styles.link}`}>
+      <p className={`fine apart ${styles.link}`}>
         <span className="cut" title={inviteLink}>
           {inviteLink}
         </span>

@@ -100,7 +100,7 @@ export function FeatureTourDialog() {
         <Button isWide onClick={close}>
           先看看
         </Button>
-        <p className={styles.foot}>关闭后不再自动弹出。</p>
+        <p className={`fine ${styles.foot}`}>关闭后不再自动弹出。</p>
       </div>
     </Dialog>
   );

@@ -90,7 +90,7 @@ function Platforms(content: Omit<ContentProps, 'platform'>) {
   return (
     <Tabs
       label="更新所属端"
-      className={styles.platforms}
+      className={`fill ${styles.platforms}`}
       value={platform}
       onChange={setPlatform}
       tabs={PLATFORMS}

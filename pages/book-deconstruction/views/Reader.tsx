@@ -126,7 +126,7 @@ export function Reader({ record }: { readonly record: DeconstructionRecord }) {
   const versionDir = recordVersionDir(record.id, ledger);
   const shown = files && resolveFile(files, filePath, versionDir);
   return (
-    <div className={style.reader}>
+    <div className={`fill ${style.reader}`}>
       <div className="file-bar">
         <BackButton onClick={closeReader}>返回拆解成果</BackButton>
         <Crumbs record={record} onBack={closeReader} />
@@ -186,7 +186,7 @@ export function SampleReader() {
     return { record: sample, files: buildSampleArtifacts(sample) };
   }, []);
   return (
-    <div className={style.reader}>
+    <div className={`fill ${style.reader}`}>
       <div className="file-bar">
         <BackButton onClick={closeSample}>返回</BackButton>
         <Crumbs record={record} onBack={closeSample} />

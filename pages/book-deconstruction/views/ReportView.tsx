@@ -97,7 +97,7 @@ function Contents({
       <div className={style.columns}>
         {artifactGroups.map(({ name, files }) => (
           <section key={name}>
-            <h4>
+            <h4 className="fine">
               {name} · {files.length}
             </h4>
             <ul>

@@ -48,7 +48,7 @@ export function RunningView() {
       <BackButton onClick={() => useWorkbench.setState({ view: 'setup' })}>
         返回项目（运行继续）
       </BackButton>
-      <div className={style.body}>
+      <div className={`stack ${style.body}`}>
         <p className={style.badge}>
           <i className="dot" />
           运行中

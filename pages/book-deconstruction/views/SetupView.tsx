@@ -65,7 +65,7 @@ function TaskName({ book }: { readonly book: ReferenceBook }) {
     lastBaseId.current = baseRecordId;
   }, [baseRecordId]);
   return (
-    <div className={style.line}>
+    <div className={`stack ${style.line}`}>
       <label htmlFor={nameId}>拆解名</label>
       <input
         ref={field}
@@ -119,7 +119,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
           </div>
         )}
         <TaskName book={book} />
-        <div className={style.line}>
+        <div className={`stack ${style.line}`}>
           <span>拆书重点</span>
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset draws a frame of its own. */}
           <div className={style.choices} role="group" aria-label="拆书重点">
@@ -141,11 +141,11 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
             <span className="faint">至少选一项，可多选</span>
           </div>
         </div>
-        <div className={style.line}>
+        <div className={`stack ${style.line}`}>
           <span>章节范围</span>
           <RangeChoice book={book} />
         </div>
-        <div className={style.line}>
+        <div className={`stack ${style.line}`}>
           <span>处理档位</span>
           {/* biome-ignore lint/a11y/useSemanticElements: a fieldset draws a frame of its own. */}
           <div className={classes(style.choices, style.isEven)} role="group" aria-label="处理档位">

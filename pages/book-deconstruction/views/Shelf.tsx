@@ -80,7 +80,7 @@ export function Shelf() {
 
 export function EmptyLibraryEntry() {
   return (
-    <div className={style.first}>
+    <div className={`stack ${style.first}`}>
       <button type="button" onClick={() => openDialog({ kind: 'create-book' })}>
         <i />
         <Icon of={Plus} />

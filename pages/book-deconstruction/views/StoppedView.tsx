@@ -33,7 +33,7 @@ export function StoppedView() {
   return (
     <>
       <BackButton onClick={() => backToSetup()}>返回配置</BackButton>
-      <div className={style.body}>
+      <div className={`stack ${style.body}`}>
         <p className={classes(style.badge, `is-${stop.tone}`)}>
           <Icon of={CircleAlert} size={14} />
           {stop.label}

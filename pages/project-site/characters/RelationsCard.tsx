@@ -32,7 +32,7 @@ export function RelationsCard({
     >
       {characters?.roles?.length ? (
         <>
-          <div className={`fine ${style.bar}`}>
+          <div className={`fine apart ${style.bar}`}>
             <Filters
               className={style.modes}
               label="选择关系图排布"

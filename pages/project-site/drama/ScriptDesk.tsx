@@ -162,7 +162,7 @@ export function ScriptDesk() {
           </Tabs.List>
           <span className={classes('num cut', style.note)}>{notes[view]}</span>
         </header>
-        <Tabs.Content value="script" className={style.body}>
+        <Tabs.Content value="script" className={`fill ${style.body}`}>
           {script.phase === 'idle' && <None>还没有剧本。先让 Agent 按分集卡点表写这一集。</None>}
           {script.phase === 'loading' && <None>正在读取剧本…</None>}
           {script.phase === 'error' && <None>这一集读不出来</None>}
@@ -170,7 +170,7 @@ export function ScriptDesk() {
             <Script key={active.id} path={active.script.path} text={script.value} />
           )}
         </Tabs.Content>
-        <Tabs.Content value="shots" className={style.body}>
+        <Tabs.Content value="shots" className={`fill ${style.body}`}>
           {shots.phase === 'idle' && (
             <None>这一集还没有镜头意图表。先有剧本，再让 Agent 拆 12-13 镜。</None>
           )}

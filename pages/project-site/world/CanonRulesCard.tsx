@@ -38,7 +38,7 @@ function CanonRuleItem({
         disabled={!hasSubrules && !detail}
         onClick={hasSubrules ? onToggle : () => onOpen({ rule: id })}
       >
-        <span className={style.what}>
+        <span className={`line ${style.what}`}>
           <b className="named">{title}</b>
           <span className="faint">主规则</span>
           {hasSubrules && <Icon of={ChevronRight} size={14} />}

@@ -158,7 +158,7 @@ export function BrowserTab({
   const { title, url, isLoading, error } = page;
   const canEmbed = resolveDesktopBridge() !== undefined;
   return (
-    <section className={style.browser} aria-label={title ? `浏览器：${title}` : '浏览器'}>
+    <section className={`fill ${style.browser}`} aria-label={title ? `浏览器：${title}` : '浏览器'}>
       {showToolbar && <Toolbar page={page} />}
       <div className={style.place}>
         {canEmbed && (

@@ -134,13 +134,13 @@ export function NewProjectScreen() {
         <span className={styles.watermark} aria-hidden="true">
           INKLOOM
         </span>
-        <div className={styles.column}>
+        <div className={`stack ${styles.column}`}>
           <p className="faint">Inkloom / 长篇与短剧的写作工作台</p>
           <BrandMark />
           <h2 className={styles.title}>
             今天想做点什么<b>{projectTypePrompts[scene].label}</b>？
           </h2>
-          <div className={styles.choices}>
+          <div className={`apart ${styles.choices}`}>
             <Select
               className={styles.location}
               label="项目保存位置"

@@ -77,9 +77,11 @@ function ScheduleRow({
       <time className="num">{timeText(schedule)}</time>
       <div className="grow">
         <b>{name}</b>
-        <p>{target}</p>
+        <p className="fine">{target}</p>
       </div>
-      <p className={classes(style.state, disabledReason && 'is-warning')}>{stateOf(schedule)}</p>
+      <p className={classes('fine', style.state, disabledReason && 'is-warning')}>
+        {stateOf(schedule)}
+      </p>
       <span className={style.acts}>
         <Button isSmall tone="quiet" onClick={onSwitch}>
           {enabled ? '停用' : '重新启用'}

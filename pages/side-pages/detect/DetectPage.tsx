@@ -36,11 +36,11 @@ function hintFor(length: number, cost: number, isShort: boolean): string {
 function Running({ segments }: { readonly segments: number }) {
   return (
     <div role="status">
-      <p className={style.count}>
+      <p className={`line ${style.count}`}>
         <b className="num">{segments}</b>段 · 正在检测
       </p>
       <p className="muted">每段单独送检，段数决定本次消耗。长文按段串行，请稍候</p>
-      <div className={style.bars}>
+      <div className={`stack ${style.bars}`}>
         {Array.from({ length: segments }, (_, order) => order).map((order) => (
           <i key={order} className="skeleton" />
         ))}
@@ -134,7 +134,7 @@ export function DetectPage() {
               <p className={`${style.estimate} num`}>
                 {grouped(submitted.length)} 字 · {segments} 段 · 预计 <b>{cost}</b> 点
               </p>
-              <footer>
+              <footer className="apart">
                 {error ? (
                   <FormError>{error}</FormError>
                 ) : (

@@ -26,7 +26,7 @@ export function ExpertCard({
   const open = () => onOpen(expert.id);
   return (
     <article className={classes('card', style.good, isFeatured && style.big)}>
-      <span className={style.cloth} data-tone={tileTone(expert.id)}>
+      <span className={`apart ${style.cloth}`} data-tone={tileTone(expert.id)}>
         <ExpertIcon expert={expert} size={isFeatured ? 24 : 20} />
         <small>
           {isFeatured && <b>精选</b>}
@@ -34,7 +34,7 @@ export function ExpertCard({
         </small>
       </span>
       <div className={style.body}>
-        <span className={style.name}>
+        <span className={`apart ${style.name}`}>
           <button type="button" onClick={open}>
             {expert.name}
           </button>

@@ -88,7 +88,7 @@ export function MentionPopup({
     // biome-ignore lint/a11y/noStaticElementInteractions: the press is only kept from the field.
     <div className={`menu ${style.popup}`} onMouseDown={keepFocus}>
       {scope && (
-        <div className={style.popupHead}>
+        <div className={`apart ${style.popupHead}`}>
           <span className="segmented" role="tablist">
             {referenceScopes.map(({ value, label }) => (
               <button
