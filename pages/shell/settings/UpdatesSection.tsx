@@ -54,7 +54,7 @@ function UpdateStatusLines() {
   const sizes = [progress?.transferred, progress?.total].map(formatTransferSize).filter(Boolean);
   return (
     <div className={styles.lines}>
-      <p className={classes('muted', error && styles.failed)}>{appUpdateStatusText(status)}</p>
+      <p className={classes('muted', error && 'is-danger')}>{appUpdateStatusText(status)}</p>
       {downloading && progress && <p className="setting-note num">{sizes.join(' / ')}</p>}
       {releaseDate && <p className="setting-note">发布于 {releaseDay(releaseDate)}</p>}
       {message && <p className="setting-note">{message}</p>}
