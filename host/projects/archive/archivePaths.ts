@@ -297,32 +297,33 @@ const PEOPLE = '/archive/characters/roles';
 const rowsAt = (domain: unknown, path: string): readonly unknown[] =>
   listOf(resolveProjectSitePath(domain, path));
 
+function callAnew(
+  rows: readonly unknown[],
+  member: string,
+  renamed: ReadonlyMap<unknown, string>,
+): void {
+  for (const row of rows.filter(isRecord)) {
+    const name = renamed.get(row[member]);
+    if (name) row[member] = name;
+  }
+}
+
 /** Calls people by their new names wherever the archive names them beside their own rows. */
 export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
   const relations = rowsAt(domain, PEOPLE).flatMap((row) =>
     isRecord(row) ? listOf(row.relations) : [],
   );
-  for (const relation of relations.filter(isRecord)) {
-    const name = renamed.get(relation.target);
-    if (name) relation.target = name;
-  }
+  callAnew(relations, 'target', renamed);
   for (const faction of rowsAt(domain, '/archive/characters/factions')) {
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
     faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
-  for (const volume of rowsAt(domain, '/archive/plot/volumes').filter(isRecord)) {
-    const name = renamed.get(volume.enemy);
-    if (name) volume.enemy = name;
-  }
+  callAnew(rowsAt(domain, '/archive/plot/volumes'), 'enemy', renamed);
 }
 
 /** Hangs foreshadowing on its plot lines by their new names. */
-function renameForForeshadows(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
-  for (const foreshadow of rowsAt(domain, '/archive/plot/foreshadows').filter(isRecord)) {
-    const name = renamed.get(foreshadow.line);
-    if (name) foreshadow.line = name;
-  }
-}
+const renameForForeshadows = (domain: unknown, renamed: ReadonlyMap<unknown, string>): void =>
+  callAnew(rowsAt(domain, '/archive/plot/foreshadows'), 'line', renamed);
 
 /** The lists whose rows other parts of the archive call by their names, and what calls them anew there. */
 const CALLED_ELSEWHERE = [

@@ -1,5 +1,6 @@
+import { thingsIn } from '../../../lib/archive/told';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectDomain, Told } from '../../../shared/records/archive';
+import type { ProjectDomain } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
 import type { ArchiveUpdate } from './archiveUpdate';
 
@@ -9,8 +10,9 @@ import type { ArchiveUpdate } from './archiveUpdate';
 type NewNames = ReadonlyMap<unknown, string>;
 
 /** The names that nobody bears any more, with those of today. */
-function newNames(told: readonly Told[] = [], names: readonly string[] = []): NewNames {
-  const present = new Set(names);
+function newNames({ archive, told: things }: ProjectDomain, list: 'roles' | 'rules'): NewNames {
+  const told = things?.[list] ?? [];
+  const present = new Set(thingsIn(archive)[list].map(({ key }) => key));
   const renamed = told.filter(({ key }) => present.has(key));
   return new Map(
     renamed.flatMap(({ key, formerly = [] }) =>
@@ -18,18 +20,6 @@ function newNames(told: readonly Told[] = [], names: readonly string[] = []): Ne
     ),
   );
 }
-
-const namesOfPeople = ({ archive, told }: ProjectDomain): NewNames =>
-  newNames(
-    told?.roles,
-    archive.characters?.roles?.map(({ name }) => name),
-  );
-
-const namesOfRules = ({ archive, told }: ProjectDomain): NewNames =>
-  newNames(
-    told?.rules,
-    archive.settings?.rules?.map(({ title }) => title),
-  );
 
 function callRows(page: JsonRecord, list: string, member: string, names: NewNames): JsonRecord {
   const rows = listOf(page[list]);
@@ -54,8 +44,8 @@ function callInPath(edit: unknown, page: RegExp, member: string, names: NewNames
 
 /** The update with the names that its rows have now. */
 export function callAsNow(domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate {
-  const people = namesOfPeople(domain);
-  const rules = namesOfRules(domain);
+  const people = newNames(domain, 'roles');
+  const rules = newNames(domain, 'rules');
   if (people.size + rules.size === 0) return update;
   const { characters, settings, ...pages } = update.result?.archive ?? {};
   const archive = {
@@ -74,7 +64,7 @@ export function callAsNow(domain: ProjectDomain, update: ArchiveUpdate): Archive
 
 /** Calls people by the names of today where an update has named them beside their own rows. */
 export function callOthersAsNow(domain: ProjectDomain): ProjectDomain {
-  const people = namesOfPeople(domain);
+  const people = newNames(domain, 'roles');
   if (people.size === 0) return domain;
   const called = structuredClone(domain);
   renameForOthers(called, people);

@@ -146,8 +146,6 @@ export function meetDocuments(
   };
 }
 
-export type Meeting = ReturnType<typeof meetDocuments>;
-
 /** The names and ids of the archive by those that the documents give. */
 function keysOf(met: readonly Met[]) {
   const keys = new Map(met.map(({ thing, key }) => [thing.key, key]));
@@ -157,7 +155,7 @@ function keysOf(met: readonly Met[]) {
 /** What the documents tell under the names and ids by which the archive knows it. */
 export function asArchived(
   { characters, settings, plot, ...others }: ProjectArchive,
-  { roles, rules, volumes, acts }: Meeting,
+  { roles, rules, volumes, acts }: ReturnType<typeof meetDocuments>,
 ): ProjectArchive {
   const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
   const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
