@@ -6,28 +6,27 @@ import { simplified } from '../../shared/simplified';
 import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems } from './headings';
 
-/** 卷一 and 第一卷 mark the same volume. */
+/** 卷一 and 第一卷 mark the same volume, and 序卷 stands before both. */
 const VOLUME_MARKER =
-  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷)/;
+  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷|(序)卷)/;
 const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
-function markerIn(text: string, pattern: RegExp): string | undefined {
-  const [, behind, between] = pattern.exec(text) ?? [];
-  return behind ?? between;
-}
+const markerIn = (text: string, pattern: RegExp): string | undefined =>
+  pattern.exec(text)?.slice(1).find(Boolean);
 
 export const volumeNumber = (title: unknown): number | undefined => {
   const marker = markerIn(textOf(title) ?? '', VOLUME_MARKER);
+  if (marker === '序') return 0;
   return marker === undefined ? undefined : numberOf(marker);
 };
 
 /** Volumes by their numbers, each with those behind it that have none. Every part of a work may count them anew. */
 export function inOrderOfNumbers(volumes: readonly PlotVolume[]): readonly PlotVolume[] {
-  const numbers = volumes.flatMap(({ title }) => volumeNumber(title) || []);
+  const numbers = volumes.flatMap(({ title }) => volumeNumber(title) ?? []);
   if (new Set(numbers).size < numbers.length) return volumes;
   let number = 0;
   const placed = volumes.map((volume) => {
-    number = volumeNumber(volume.title) || number;
+    number = volumeNumber(volume.title) ?? number;
     return { volume, number };
   });
   return placed.sort((a, b) => a.number - b.number).map(({ volume }) => volume);
@@ -126,7 +125,8 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
       known.marker === marker ||
       ((isEither || known.isEither) && volumeNumber(known.title) === volumeNumber(name));
     const volume = marker
-      ? (volumes.find(isSame) ?? openVolume(`卷${marker}`, isEither, marker))
+      ? (volumes.find(isSame) ??
+        openVolume(marker === '序' ? '序卷' : `卷${marker}`, isEither, marker))
       : (volumes.at(-1) ?? openVolume(name, false));
     for (const { title, body } of node.children) {
       if (simplified(title).includes('伏笔') && body) volume.foreshadows.push(...listItems(body));

@@ -229,7 +229,7 @@ function followVolumes(
     const volume = read.find(({ id }) => id === row.id);
     const { title } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
-    const isRenumbered = number && former && number !== former;
+    const isRenumbered = number !== undefined && former !== undefined && number !== former;
     // The agent may call a volume otherwise than its documents do, and these may no longer name it.
     const one = metAs.get(row.id);
     const isAsRead = row.subtitle && row.subtitle === one?.former?.name;

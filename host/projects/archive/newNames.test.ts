@@ -877,3 +877,15 @@ test('a rule that the agent has read in a table remains one with a document and 
   const titles = (await archive())?.settings?.rules?.map(({ title }) => title).sort();
   expect(titles).toEqual(['夜禁', '船税', '走阴'].sort());
 });
+
+test.each(looks)('%s follows a prologue that becomes the first volume', async (_, look) => {
+  await write({ '大纲.md': '# 大纲\n## 序卷 旧炉\n点火。\n## 第一卷 铁雨\n爆炸。' });
+  await look(project.id);
+  await write({ '大纲.md': '# 大纲\n## 第一卷 旧炉\n点火。\n## 第二卷 铁雨\n爆炸。' });
+  await look(project.id);
+  const { volumes } = (await archive())?.plot ?? {};
+  expect(volumes?.map(({ title, docs }) => [title, docs?.[0]?.title])).toEqual([
+    ['卷一', '旧炉'],
+    ['卷二', '铁雨'],
+  ]);
+});
