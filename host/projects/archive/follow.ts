@@ -120,7 +120,7 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   };
 }
 
-const partKey = ({ title }: WorldSubrule) => `subrules/${title}`;
+export const partKey = ({ title }: WorldSubrule) => `subrules/${title}`;
 
 /** Where the agent has said something of one part of a rule, the others are still those of the documents. */
 function followParts(
@@ -143,12 +143,19 @@ function followParts(
     const shown = partsOf(one).filter((part) => known.has(part.title) || !(partKey(part) in said));
     return { ...rule, subrules: insertRows(parts, shown, ({ title }) => known.get(title)) };
   };
+  const followed = rows.map(follow);
   const withParts = (thing: Told): Told => {
     const one = metAs.get(thing.key);
     const said = one && partsOf(one).map((part) => [partKey(part), digestOf(part)]);
-    return { ...thing, said: { ...thing.said, ...Object.fromEntries(said ?? []) } };
+    // One that has lost its place there was theirs, as long as the archive has it.
+    const left = followed.find(({ title }) => title === thing.key)?.subrules?.map(partKey);
+    const former = Object.entries(one?.former?.said ?? {}).filter(([key]) => left?.includes(key));
+    return {
+      ...thing,
+      said: { ...thing.said, ...Object.fromEntries([...former, ...(said ?? [])]) },
+    };
   };
-  return { rows: rows.map(follow), told: told.map(withParts) };
+  return { rows: followed, told: told.map(withParts) };
 }
 
 /** The acts of each volume, with the places that they have now. */

@@ -12,7 +12,7 @@ import type {
   ToldThings,
   WorldRule,
 } from '../../../shared/records/archive';
-import { followNamesAndPlaces } from './follow';
+import { followNamesAndPlaces, partKey } from './follow';
 import { isListed } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
@@ -31,15 +31,6 @@ import type { ChapterScan, Skeleton } from './skeleton';
 //   -                     阿福            -                      阿福                   阿福
 //   -                     -               河神                   河神                   河神
 //   术语表                术语表          灰潮 and 星门 of it    灰潮 and 星门          灰潮 and 星门
-
-/** What only the agent and the author's requests have put into the archive. */
-const keptMembers = ({ view, todos, cover, drama, told }: ProjectDomain) => ({
-  ...(told && { told }),
-  ...(view && { view }),
-  ...(todos && { todos }),
-  ...(cover && { cover }),
-  ...(drama && { drama }),
-});
 
 /** The chapters are those of the files, whatever anybody reports. */
 export function withChapters(
@@ -124,11 +115,13 @@ export function extendFromSkeleton(
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
   const grown = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
   const chapters = chaptersOf(skeleton);
+  const { schemaVersion, template, updatedAt, stale, binding } = skeleton.domain;
   return {
     ...skeleton.domain,
-    ...keptMembers(stored),
+    ...stored,
+    ...{ schemaVersion, template, updatedAt, stale },
     archive: withChapters(withNewNumbers(grown, chapters), chapters),
-    binding: skeleton.isComplete ? skeleton.domain.binding : stored.binding,
+    binding: skeleton.isComplete ? binding : stored.binding,
   };
 }
 
@@ -197,14 +190,28 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     // rules in it is one rule of its own.
     const placeOf = (place: ArchiveSource) => (list === 'rules' ? place.file : placeKey(place));
     const taken = new Set(own.flatMap(sourcesOf).map(placeOf));
-    const isReplaced = (row: Row) => sourcesOf(row).some((place) => taken.has(placeOf(place)));
+    const names = new Set(own.map(keyOf));
+    const isReplaced = (row: Row) =>
+      sourcesOf(row).some((place) => taken.has(placeOf(place))) ||
+      row.subrules?.some(({ title }) => names.has(title));
     return [...read.filter((row) => known.has(keyOf(row)) || !isReplaced(row)), ...own];
   };
+  const rules = new Map(settings?.rules?.map((rule) => [rule.title, rule.subrules]));
   // Agents regroup rules all the time: one that the documents have below another stands there already.
-  const parts = new Set(
-    world?.rules?.flatMap(({ subrules = [] }) => subrules.map(({ title }) => title)),
+  const standing = world?.rules?.filter(({ title }) => rules.has(title)) ?? [];
+  const below = new Set(
+    standing.flatMap(({ subrules = [] }) => subrules.map(({ title }) => title)),
   );
-  const rules = settings?.rules?.filter(({ title }) => !parts.has(title));
+  const ownRules = settings?.rules?.filter(({ title, subrules }) => subrules || !below.has(title));
+  /** Where the agent has parts of its own in a rule, it has chosen which of the others stand beside them. */
+  const withParts = (rule: WorldRule): WorldRule => {
+    const read = new Map(rule.subrules?.map((part) => [part.title, part]));
+    const said = told?.rules.find(({ key }) => key === rule.title)?.said ?? {};
+    const parts = rules.get(rule.title) ?? [];
+    const left = parts.filter((part) => read.has(part.title) || !(partKey(part) in said));
+    if (left.every(({ title }) => read.has(title))) return rule;
+    return { ...rule, subrules: left.map((part) => read.get(part.title) ?? part) };
+  };
   const known = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
   const volumes = outline?.volumes?.flatMap((volume) => {
     const row = known.get(volume.id);
@@ -215,7 +222,9 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   });
   const arranged: ProjectArchive = {
     ...others,
-    ...(world?.rules && { settings: { rules: arrange('rules', world.rules, rules) } }),
+    ...(world?.rules && {
+      settings: { rules: arrange('rules', world.rules.map(withParts), ownRules) },
+    }),
     ...(people?.roles && {
       characters: { roles: arrange('roles', people.roles, characters?.roles) },
     }),

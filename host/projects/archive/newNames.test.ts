@@ -878,6 +878,41 @@ test('a rule that the agent has read in a table remains one with a document and 
   expect(titles).toEqual(['夜禁', '船税', '走阴'].sort());
 });
 
+test('what the agent has read in the sections of a rule stays with a rescan, below the rule or beside it', async () => {
+  const describe = (...more: readonly string[]) =>
+    write({
+      '设定/律法.md': ['# 总则', '## 机械', '- 铁雨', '## 律法', '- 限煤令', ...more].join('\n'),
+    });
+  const named = (...titles: readonly string[]) => titles.map((title) => ({ title }));
+  const rules = async () =>
+    (await archive())?.settings?.rules?.map(({ title, subrules }) => [
+      title,
+      ...(subrules ?? []).map((part) => part.title),
+    ]);
+  const path = '/archive/settings/rules';
+  await describe('## 附则', '略。');
+  await edit(
+    { path: `${path}[总则]/subrules`, value: named('铁雨', '限煤令', '附则') },
+    { path: `${path}[总则]/subrules[附则]`, op: 'merge', value: { note: '以后再定。' } },
+  );
+  await rescanProjectDomain(project.id);
+  expect(await rules()).toEqual([['总则', '铁雨', '限煤令', '附则']]);
+  await describe('## 补遗', '略。');
+  await rescanProjectDomain(project.id);
+  expect((await rules())?.[0]?.sort()).toEqual(['总则', '铁雨', '限煤令', '补遗'].sort());
+
+  await edit(
+    { path: `${path}[总则]`, op: 'delete' },
+    { path, op: 'append', value: { title: '机械', subrules: named('铁雨') } },
+    { path, op: 'append', value: { title: '律法', subrules: named('限煤令') } },
+  );
+  await rescanProjectDomain(project.id);
+  expect(await rules()).toEqual([
+    ['机械', '铁雨'],
+    ['律法', '限煤令'],
+  ]);
+});
+
 test.each(looks)('%s follows a prologue that becomes the first volume', async (_, look) => {
   await write({ '大纲.md': '# 大纲\n## 序卷 旧炉\n点火。\n## 第一卷 铁雨\n爆炸。' });
   await look(project.id);
