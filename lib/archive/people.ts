@@ -108,8 +108,6 @@ const nameColumn = (headers: readonly string[], title: string): number =>
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 type ReadTitle = (title: string) => string;
 
-const asItStands: ReadTitle = (title) => title;
-
 const retitled = (node: HeadingNode, read: ReadTitle): HeadingNode => ({
   ...node,
   title: read(node.title),
@@ -161,12 +159,15 @@ const isOverTable = ({ title, body = '' }: HeadingNode): boolean =>
     return others.length < headers.length && (others.length > 1 || others.some(isPersonSection));
   });
 
+const describesOthers = (node: HeadingNode): boolean =>
+  !isDescribed(node) && node.children.some(isDescribed);
+
 /** "核心主角" is no person when others stand below, and neither is "青云门" when these are described. */
 const isOfOthers = (node: HeadingNode): boolean =>
   isGroupHeading(node) ||
   isOverTable(node) ||
   (partOfMany(node.title) !== undefined && !node.children.every(isSection)) ||
-  (!isDescribed(node) && node.children.some(isDescribed));
+  describesOthers(node);
 
 const namesSomebody = (node: HeadingNode): boolean =>
   !isSection(node) && readPersonHeadings(node.title).some(({ names }) => names.length > 0);
@@ -193,10 +194,8 @@ export function uniteRoles(roles: readonly ArchiveRole[]): ArchiveRole[] {
 }
 
 /** Leads come first, since the relation graph centres on one. */
-function leadsFirst(roles: readonly ArchiveRole[]): ArchiveRole[] {
-  const isLead = ({ kind }: ArchiveRole) => kind === 'lead';
-  return [...roles.filter(isLead), ...roles.filter((role) => !isLead(role))];
-}
+const leadsFirst = (roles: readonly ArchiveRole[]): ArchiveRole[] =>
+  roles.toSorted((a, b) => Number(b.kind === 'lead') - Number(a.kind === 'lead'));
 
 const titleOfFile = (path: string) => stripFileExtension(baseName(path));
 
@@ -231,8 +230,12 @@ function findOwner(
   top: HeadingNode,
   ofTitle: PersonHeading,
   ofFile: PersonHeading,
+  known: readonly ArchiveRole[],
 ): string | undefined {
   const { children, body = '' } = top;
+  // "霍家父女" is no person where both are known; below 陈默, "重生前" and "重生后" are the same one.
+  const isKnown = ({ title }: HeadingNode) => known.some(({ name }) => name === plainTitle(title));
+  if (describesOthers(top) && children.some(isKnown)) return undefined;
   if (children.some(isLabelled) || isOverTable(top)) return undefined;
   const shared = ofTitle.names.find((name) => ofFile.names.includes(name));
   if (shared) return children.some(isMemberList) ? undefined : shared;
@@ -250,7 +253,12 @@ const partOfDocument = (title: string, file: string): RoleKind | undefined =>
     .map(partOfMany)
     .find(Boolean);
 
-function readCards(text: string, file: string, read = asItStands): Card[] {
+function readCards(
+  text: string,
+  file: string,
+  known: readonly ArchiveRole[],
+  read: ReadTitle = (title) => title,
+): Card[] {
   const top = retitled(topOf(parseByHeading(text, file), file), read);
   const ofTitle = readPersonHeading(top.title);
   const ofFile = readPersonHeading(read(titleOfFile(file)));
@@ -262,7 +270,7 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
     return { role: { name, source: { file, heading: name }, ...told }, text };
   };
   const part = partOfDocument(top.title, file);
-  const owner = findOwner(top, ofTitle, ofFile);
+  const owner = findOwner(top, ofTitle, ofFile, known);
   if (owner) return playing(part, [cardOf(owner)]);
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /[卡传表]$|[与和及](?:人物|角色)/.test(simplified(top.title));
@@ -274,7 +282,8 @@ function readCards(text: string, file: string, read = asItStands): Card[] {
 }
 
 /** With all that the document says of somebody. */
-function withFacts({ role, text }: Card): ArchiveRole {
+function withFacts({ role: own, text, part }: Card): ArchiveRole {
+  const role = { ...(part && { kind: part }), ...own };
   const told = stripFrontMatter(text);
   const rows = parseKeyValues(told).map(({ value }) => value);
   const sentences = told
@@ -285,16 +294,12 @@ function withFacts({ role, text }: Card): ArchiveRole {
   return facts && facts !== role.title ? { ...role, facts } : role;
 }
 
-/** The people of a novel's character document: an index of many, or the file of one. */
-export const parseCharacters = (text: string, file: string): ArchiveRole[] =>
-  leadsFirst(
-    uniteRoles(
-      readCards(text, file).map((card) => ({
-        ...(card.part && { kind: card.part }),
-        ...withFacts(card),
-      })),
-    ),
-  );
+/** The people of a novel's character document: an index of many, or the file of one. Some may be known already. */
+export const parseCharacters = (
+  text: string,
+  file: string,
+  known: readonly ArchiveRole[] = [],
+): ArchiveRole[] => leadsFirst(uniteRoles(readCards(text, file, known).map(withFacts)));
 
 const DRAMA_KIND_KEYS = ['归类', '类型', '角色类型', 'kind'];
 
@@ -310,8 +315,7 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
 /** The people of a short drama's document, whose cards say what part each plays. */
 export const parseDramaCharacters = (text: string, file: string): ArchiveRole[] =>
   uniteRoles(
-    readCards(text, file, withoutPersonIds).map((card) => ({
-      ...(card.part && { kind: card.part }),
+    readCards(text, file, [], withoutPersonIds).map((card) => ({
       ...withFacts(card),
       ...partOf(card.text),
     })),

@@ -136,7 +136,10 @@ function sectionsIn({ path, text }: Document) {
   });
 }
 
-async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+async function buildNovelArchive(
+  documents: WorkDocuments,
+  known: ProjectArchive,
+): Promise<ProjectArchive> {
   const scene = boundScene(documents);
   const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
@@ -158,7 +161,9 @@ async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchi
     (rule) => !isMapOrHistoryRule(rule),
   );
   const people = [...(await readPage('characters')), ...sectionsOf('characters')];
-  const roles = uniteRoles(people.flatMap(({ text, path }) => parseCharacters(text, path)));
+  const roles = uniteRoles(
+    people.flatMap(({ text, path }) => parseCharacters(text, path, known.characters?.roles)),
+  );
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
   const plot = [...(await readFilled(documents, outlines)), ...sectionsOf('plot')];
   const volumes = toPlotVolumes(plot.flatMap(headingsOf));
@@ -217,10 +222,11 @@ interface Work extends Pick<ProjectRecord, 'name' | 'scene'> {
   readonly story?: string;
 }
 
-/** What the program can know of a work without a model, read from the author's documents. */
+/** What the program can know of a work without a model, read from the author's documents beside what is known. */
 export async function buildDomain(
   { name, scene: sceneId, story }: Work,
   documents: WorkDocuments,
+  known: ProjectArchive = {},
 ): Promise<ProjectDomain> {
   const scene = defaultSceneDefinition(sceneId);
   const record = {
@@ -234,7 +240,7 @@ export async function buildDomain(
     const archive = { profile, ...(await buildDramaArchive(documents)) };
     return { ...record, archive, binding: { pages: {} }, todos: [] };
   }
-  const archive = await buildNovelArchive(documents);
+  const archive = await buildNovelArchive(documents, known);
   return {
     ...record,
     archive,

@@ -104,7 +104,7 @@ async function readWithDocuments(projectId: string): Promise<Partial<ProjectDoma
     readProjectDomain(projectId),
   ]);
   if (!project) return domain ?? {};
-  const extended = extendFromSkeleton(domain, await buildProjectSiteBase(project));
+  const extended = extendFromSkeleton(domain, await buildProjectSiteBase(project, domain));
   return { ...extended, updatedAt: domain?.updatedAt ?? extended.updatedAt };
 }
 

@@ -16,7 +16,7 @@ import { resolveCoverSource } from './cover';
 import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
-import { buildProjectSiteBase, type Skeleton } from './skeleton';
+import { buildProjectSiteBase } from './skeleton';
 
 export const notifyDomainUpdated = (projectId: string): void =>
   pushToAll(projectSiteChannels.onProjectDomainUpdated, { projectId });
@@ -47,15 +47,6 @@ async function withCheckedCover(
   return { ...domain, ...(checked && { cover: checked }) };
 }
 
-async function buildSkeleton(
-  project: ProjectRecord,
-  stored: ProjectDomain | null,
-): Promise<Skeleton> {
-  const skeleton = await buildProjectSiteBase(project, stored);
-  await letOthersIn();
-  return skeleton;
-}
-
 export interface ProjectSiteUpdateResult {
   /** The reply as the author is to see it. */
   readonly content: string;
@@ -78,7 +69,7 @@ export async function applyProjectSiteUpdateFromRun(
     const project = await readProject(projectId);
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
-      const skeleton = await buildSkeleton(project, stored);
+      const skeleton = await buildProjectSiteBase(project, stored);
       const seeded = extendFromSkeleton(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
@@ -97,7 +88,7 @@ export async function applyProjectSiteUpdateFromRun(
 async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildSkeleton(project, stored);
+    const skeleton = await buildProjectSiteBase(project, stored);
     return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
@@ -110,7 +101,7 @@ async function buildOrFollow(project: ProjectRecord) {
   const hasChanged = await changeProjectDomain(project.id, async (stored) => {
     isBuilding = stored === null;
     if (isBuilding) notifyDomainRefreshing(project.id, true);
-    const skeleton = await buildSkeleton(project, stored);
+    const skeleton = await buildProjectSiteBase(project, stored);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;

@@ -71,8 +71,9 @@ function novelPaths(documents: WorkDocuments): readonly string[] {
 }
 
 /** What the documents tell of people, read as the archive reads them: else the two would never agree. */
-async function readPeople(root: string, isDrama: boolean): Promise<ArchiveRole[]> {
+async function readPeople(root: string, domain: ProjectDomain): Promise<ArchiveRole[]> {
   const documents = await documentsOf(root);
+  const isDrama = domain.template === 'short-drama';
   const parse = isDrama ? parseDramaCharacters : parseCharacters;
   const telling = isDrama
     ? (await groupDramaDocuments(documents)).characters.map(({ path }) => path)
@@ -83,7 +84,7 @@ async function readPeople(root: string, isDrama: boolean): Promise<ArchiveRole[]
   const people: ArchiveRole[] = [];
   for (const { relPath } of entries) {
     const text = await documents.read(relPath);
-    if (isFilledText(text)) people.push(...parse(text, relPath));
+    if (isFilledText(text)) people.push(...parse(text, relPath, domain.archive.characters?.roles));
   }
   return uniteRoles(people);
 }
@@ -94,5 +95,5 @@ export async function buildArchiveAuditHint(
   root: string,
 ): Promise<string> {
   if (!domain?.archive.characters?.roles?.length) return '';
-  return formatArchiveAuditHint(await readPeople(root, domain.template === 'short-drama'), domain);
+  return formatArchiveAuditHint(await readPeople(root, domain), domain);
 }

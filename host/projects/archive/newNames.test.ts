@@ -913,6 +913,20 @@ test('what the agent has read in the sections of a rule stays with a rescan, bel
   ]);
 });
 
+test.each(looks)('%s knows people whose documents are put into one', async (_, look) => {
+  const sections = ['霍司钟\n身份：总督', '霍听澜\n身份：调音师'];
+  await write({ '人物/霍司钟.md': `# ${sections[0]}`, '人物/霍听澜.md': `# ${sections[1]}` });
+  await look(project.id);
+  await remove('人物');
+  await write({ '人物/霍家父女.md': `# 霍家父女\n## ${sections.join('\n## ')}` });
+  await look(project.id);
+  const roles = (await archive())?.characters?.roles;
+  expect(roles?.map(({ name, title }) => [name, title])).toEqual([
+    ['霍司钟', '总督'],
+    ['霍听澜', '调音师'],
+  ]);
+});
+
 test.each(looks)('%s follows a prologue that becomes the first volume', async (_, look) => {
   await write({ '大纲.md': '# 大纲\n## 序卷 旧炉\n点火。\n## 第一卷 铁雨\n爆炸。' });
   await look(project.id);

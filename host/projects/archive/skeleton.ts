@@ -2,6 +2,7 @@ import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings'
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
+import { letOthersIn } from '../../../shared/breathe';
 import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
@@ -87,9 +88,11 @@ export async function buildProjectSiteBase(
   stored: ProjectDomain | null = null,
 ): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
-  const domain = await buildDomain({ name, scene, story: writtenStory(description) }, documents);
+  const work = { name, scene, story: writtenStory(description) };
+  const domain = await buildDomain(work, documents, stored?.archive);
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
+  await letOthersIn();
   return { domain, isComplete: documents.areComplete(), facts, listed };
 }
