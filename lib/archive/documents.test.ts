@@ -279,7 +279,8 @@ test('one document may outline all volumes', () => {
     ['卷二', '过河'],
   ];
   expect(titlesOf(`# 大纲\n${volumes}`)).toEqual(read);
-  expect(titlesOf(`# 大纲\n## 序卷 旧炉\n${volumes}`)).toEqual([['序卷', '旧炉'], ...read]);
+  const whole = [['序卷', '旧炉'], ...read, ['终卷', '铁锈']];
+  expect(titlesOf(`# 大纲\n## 序卷 旧炉\n${volumes}\n## 终卷 铁锈`)).toEqual(whole);
   expect(titlesOf(`# 大纲\n还债。\n${volumes}`)).toEqual([['大纲', '卷纲'], ...read]);
   expect(titlesOf(`# 大纲\n${volumes}\n# 卷1 · 卷纲`)).toEqual([['卷一', '卷纲'], read[1]]);
 });

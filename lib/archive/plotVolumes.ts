@@ -6,9 +6,17 @@ import { simplified } from '../../shared/simplified';
 import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems } from './headings';
 
-/** 卷一 and 第一卷 mark the same volume, and 序卷 stands before both. */
+/** More volumes than any work has. */
+export const FINAL_VOLUME = 1000;
+const UNCOUNTED: ReadonlyMap<string, number> = new Map([
+  ['序', 0],
+  ['终', FINAL_VOLUME],
+  ['終', FINAL_VOLUME],
+]);
+
+/** 卷一 and 第一卷 mark the same volume. 序卷 stands before all that are counted, and 终卷 behind them. */
 const VOLUME_MARKER =
-  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷|(序)卷)/;
+  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷|([序终終])卷)/;
 const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
 const markerIn = (text: string, pattern: RegExp): string | undefined =>
@@ -16,8 +24,7 @@ const markerIn = (text: string, pattern: RegExp): string | undefined =>
 
 export const volumeNumber = (title: unknown): number | undefined => {
   const marker = markerIn(textOf(title) ?? '', VOLUME_MARKER);
-  if (marker === '序') return 0;
-  return marker === undefined ? undefined : numberOf(marker);
+  return marker === undefined ? undefined : (UNCOUNTED.get(marker) ?? numberOf(marker));
 };
 
 /** Volumes by their numbers, each with those behind it that have none. Every part of a work may count them anew. */
@@ -126,7 +133,7 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
       ((isEither || known.isEither) && volumeNumber(known.title) === volumeNumber(name));
     const volume = marker
       ? (volumes.find(isSame) ??
-        openVolume(marker === '序' ? '序卷' : `卷${marker}`, isEither, marker))
+        openVolume(UNCOUNTED.has(marker) ? `${marker}卷` : `卷${marker}`, isEither, marker))
       : (volumes.at(-1) ?? openVolume(name, false));
     for (const { title, body } of node.children) {
       if (simplified(title).includes('伏笔') && body) volume.foreshadows.push(...listItems(body));

@@ -1,5 +1,10 @@
 import { createHash } from 'node:crypto';
-import { inOrderOfNumbers, volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
+import {
+  FINAL_VOLUME,
+  inOrderOfNumbers,
+  volumeName,
+  volumeNumber,
+} from '../../../lib/archive/plotVolumes';
 import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
 import type {
   ArchiveRole,
@@ -237,13 +242,14 @@ function followVolumes(
     const { title } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
     const isRenumbered = number !== undefined && former !== undefined && number !== former;
+    const isCounted = isRenumbered && number < FINAL_VOLUME;
     // The agent may call a volume otherwise than its documents do, and these may no longer name it.
     const one = metAs.get(row.id);
     const isAsRead = row.subtitle && row.subtitle === one?.former?.name;
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
     const own = actsOf(row);
-    const counted = own.map((act) => recount(act, isRenumbered ? number : undefined));
+    const counted = own.map((act) => recount(act, isCounted ? number : undefined));
     const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
     const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
     const kept = row.docs?.map(follow);

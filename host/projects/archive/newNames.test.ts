@@ -927,14 +927,22 @@ test.each(looks)('%s knows people whose documents are put into one', async (_, l
   ]);
 });
 
-test.each(looks)('%s follows a prologue that becomes the first volume', async (_, look) => {
-  await write({ '大纲.md': '# 大纲\n## 序卷 旧炉\n点火。\n## 第一卷 铁雨\n爆炸。' });
-  await look(project.id);
-  await write({ '大纲.md': '# 大纲\n## 第一卷 旧炉\n点火。\n## 第二卷 铁雨\n爆炸。' });
-  await look(project.id);
-  const { volumes } = (await archive())?.plot ?? {};
-  expect(volumes?.map(({ title, docs }) => [title, docs?.[0]?.title])).toEqual([
-    ['卷一', '旧炉'],
-    ['卷二', '铁雨'],
-  ]);
-});
+test.each(looks)(
+  '%s follows a prologue that becomes the first volume, and the last one that becomes 终卷',
+  async (_, look) => {
+    await write({ '大纲.md': '# 大纲\n## 序卷 旧炉\n点火。\n## 第一卷 铁雨\n爆炸。' });
+    await look(project.id);
+    await edit({
+      path: '/archive/plot/volumes[vol1]/acts',
+      value: [{ id: 'vol1-act1', title: '幕1-1 炉前' }],
+    });
+    await write({ '大纲.md': '# 大纲\n## 第一卷 旧炉\n点火。\n## 终卷 铁雨\n爆炸。' });
+    await look(project.id);
+    const { volumes } = (await archive())?.plot ?? {};
+    expect(volumes?.map(({ title, docs }) => [title, docs?.[0]?.title])).toEqual([
+      ['卷一', '旧炉'],
+      ['终卷', '铁雨'],
+    ]);
+    expect(volumes?.[1]?.acts?.[0]?.title).toBe('幕1-1 炉前');
+  },
+);
