@@ -1,23 +1,21 @@
-import type { Element, ElementContent, Root, Text } from 'hast';
+import type { Element, ElementContent, Root } from 'hast';
 
-const APOSTROPHE = /(?<=[A-Za-zÀ-ÿ])’(?=[A-Za-zÀ-ÿ])/;
-
-const asText = (value: string): Text => ({ type: 'text', value });
+const APOSTROPHE = /(?<=[A-Za-zÀ-ÿ])(’)(?=[A-Za-zÀ-ÿ])/;
 
 const sign: Element = {
   type: 'element',
   tagName: 'span',
   properties: { className: ['latin-sign'] },
-  children: [asText('’')],
+  children: [{ type: 'text', value: '’' }],
 };
 
 function setApart(node: Root | Element): void {
   node.children = (node.children as ElementContent[]).flatMap((child): ElementContent[] => {
     if (child.type === 'element' && child.tagName !== 'code') setApart(child);
-    if (child.type !== 'text' || !APOSTROPHE.test(child.value)) return [child];
+    if (child.type !== 'text') return [child];
     return child.value
       .split(APOSTROPHE)
-      .flatMap((piece, index) => (index > 0 ? [sign, asText(piece)] : [asText(piece)]));
+      .map((value, index) => (index % 2 === 1 ? sign : { type: 'text', value }));
   });
 }
 

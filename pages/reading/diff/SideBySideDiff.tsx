@@ -1,25 +1,14 @@
 import { memo, useMemo } from 'react';
 import { classes } from '../../kit/classes';
+import { latinClass } from '../latinClass';
 import style from './SideBySideDiff.module.css';
-import {
-  type ComparedRow,
-  type DiffTexts,
-  isBlank,
-  type SideBySideRow,
-  sideBySideRows,
-} from './sideBySide';
-
-/** A row's own name in the list: lines count once on each side. */
-const diffRowKey = (row: SideBySideRow, index: number): string =>
-  row.kind === 'fold'
-    ? `${index}-fold-${row.hiddenLines}`
-    : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
+import { type ComparedRow, type DiffTexts, isBlank, sideBySideRows } from './sideBySide';
 
 function Half({ line, content, mark }: { line?: number; content?: string; mark?: string }) {
   return (
     <>
       <i className={mark}>{line}</i>
-      <span className={mark} title={content}>
+      <span className={classes(mark, latinClass(content ?? ''))} title={content}>
         {content || ' '}
       </span>
     </>
@@ -68,7 +57,7 @@ export const SideBySideDiff = memo(function SideBySideDiff({
   return (
     <div className={classes('diff', isOneSided && 'is-one-sided', className, heightClass)}>
       {rows.map((row, index) => {
-        const key = diffRowKey(row, index);
+        const key = `${row.kind}-${index}`;
         if (row.kind !== 'fold') return <Compared key={key} row={row} />;
         const words = `${row.hiddenLines} unmodified lines`;
         return (

@@ -1,5 +1,6 @@
 import { classifyProjectFile } from '../../../shared/wordCounts';
 import { classes } from '../../kit/classes';
+import { latinClass } from '../latinClass';
 import { rowClass } from '../rowClass';
 
 const count = (text: string, line: RegExp) => text.match(line)?.length ?? 0;
@@ -14,5 +15,6 @@ export const proseClass = (path: string, text: string): string =>
     'prose',
     classifyProjectFile(path) === 'manuscript' && 'prose-chapter',
     hasOwnIndent(text) && 'has-own-indent',
+    latinClass(text),
     rowClass(text),
   );

@@ -145,3 +145,10 @@ test.each([
 ])('%j is indented by its author: %j', (text, isIndented) => {
   expect(proseClass('正文/第一章.md', text).includes('has-own-indent')).toBe(isIndented);
 });
+
+test.each([
+  ['# The Lamp’s End\n\n“Don’t,” he said in 中文.\n', true],
+  ['# 第一章 The End\n\n“Don’t,”他说。船来了，又走了。\n', false],
+])('%j is set as Latin text: %j', (text, isLatin) => {
+  expect(proseClass('英文版/Chapter 001.md', text).includes('is-latin')).toBe(isLatin);
+});
