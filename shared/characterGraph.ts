@@ -93,7 +93,13 @@ interface Faction {
   readonly members: readonly unknown[];
 }
 
-export const ROLE_KINDS: readonly RoleKind[] = ['lead', 'support', 'villain', 'idea'];
+export const ROLE_LABELS: Readonly<Record<RoleKind, string>> = {
+  lead: '主角',
+  support: '配角',
+  villain: '反派',
+  idea: '构思',
+};
+export const ROLE_KINDS = Object.keys(ROLE_LABELS) as readonly RoleKind[];
 const STATUSES: readonly CanonStatus[] = ['canon', 'idea'];
 
 const filled = (value: unknown) => (isFilledText(value) ? value : undefined);

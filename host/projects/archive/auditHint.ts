@@ -4,6 +4,7 @@ import {
   groupDramaDocuments,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
+import { ROLE_LABELS } from '../../../shared/characterGraph';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
 import { inOneLine } from '../../../shared/paths';
@@ -21,15 +22,6 @@ const MAX_DOCUMENTS = 5;
 const MAX_DOCUMENT_BYTES = 512 * 1024;
 const MAX_HINT_ROLES = 5;
 
-const KIND_LABEL: ReadonlyMap<unknown, string> = new Map([
-  ['lead', '主角'],
-  ['support', '配角'],
-  ['villain', '反派'],
-  ['idea', '构思'],
-]);
-
-const labelOf = (kind: unknown) => KIND_LABEL.get(kind) ?? String(kind);
-
 /** In what the documents and the archive differ about people, as one line of a run's prompt. */
 export function formatArchiveAuditHint(
   people: readonly ArchiveRole[],
@@ -42,9 +34,9 @@ export function formatArchiveAuditHint(
   for (const [index, { name, kind }] of people.entries()) {
     const role = rows.get(roles[index]?.key ?? '');
     const stored = role?.kind ?? 'idea';
-    if (!role) missing.push(kind ? `${name}（${labelOf(kind)}）` : name);
+    if (!role) missing.push(kind ? `${name}（${ROLE_LABELS[kind]}）` : name);
     else if (kind && kind !== stored) {
-      mismatched.push(`${name} 应为${labelOf(kind)}，档案写成${labelOf(stored)}`);
+      mismatched.push(`${name} 应为${ROLE_LABELS[kind]}，档案写成${ROLE_LABELS[stored] ?? stored}`);
     }
   }
   const parts = [

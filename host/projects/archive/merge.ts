@@ -17,11 +17,6 @@ function identityOf(item: unknown): string | undefined {
   return key && `${key}:${item[key]}`;
 }
 
-interface MergeOptions {
-  /** Whether an empty text on the base side counts as missing. */
-  readonly fillEmpty?: boolean;
-}
-
 function merge(base: unknown, incoming: unknown, fillEmpty: boolean): unknown {
   if (incoming === undefined || incoming === null) return base;
   if (base === undefined || base === null || (base === '' && fillEmpty)) return incoming;
@@ -44,11 +39,8 @@ function merge(base: unknown, incoming: unknown, fillEmpty: boolean): unknown {
 }
 
 /** What the base holds stands; the other version fills what it lacks, in rows of one identity. */
-export const mergeSkeleton = <T>(
-  base: T,
-  incoming: unknown,
-  { fillEmpty = true }: MergeOptions = {},
-): T => merge(base, incoming, fillEmpty) as T;
+export const mergeSkeleton = <T>(base: T, incoming: unknown, { fillEmpty = true } = {}): T =>
+  merge(base, incoming, fillEmpty) as T;
 
 function findSkeletonMatch(base: readonly unknown[], item: unknown): unknown {
   const identity = identityOf(item);
