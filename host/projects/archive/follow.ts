@@ -50,11 +50,21 @@ function renamedAmong(met: readonly Met[]): readonly Met[] {
   return renamed;
 }
 
-/** What the agent has found in a document goes along with it. */
-function goAlong(met: readonly Met[]) {
+/**
+ * What the agent has found in a document goes along with it. When this is gone, it is where the only other one lists
+ * it in the same section.
+ */
+function goAlong(met: readonly Met[], { listed, files }: Skeleton) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
-  return <Row extends { readonly source?: ArchiveSource }>(row: Row): Row => {
-    const source = row.source && places.get(placeKey(row.source));
+  const filesWith = (name: string) => new Set(listed.get(name)?.map(({ source }) => source?.file));
+  const sectionNow = ({ file, heading }: ArchiveSource, name: string) => {
+    const own = filesWith(name);
+    const [only, ...others] = [...filesWith(heading)].filter((one) => own.has(one));
+    return only && others.length === 0 && !files.has(file) ? { file: only, heading } : undefined;
+  };
+  return <Row extends { readonly source?: ArchiveSource }>(row: Row, name: string): Row => {
+    const { source: before } = row;
+    const source = before && (places.get(placeKey(before)) ?? sectionNow(before, name));
     return source ? { ...row, source } : row;
   };
 }
@@ -89,7 +99,6 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
   const names = new Set(renamed.values());
   const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
-  const follow = goAlong(met);
   const followed = rows.flatMap((row) => {
     const former = nameOf(row);
     if (names.has(former) && !renamed.has(former)) return [];
@@ -97,7 +106,7 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const one = metAs.get(former);
     const source = one?.thing.source;
     const reported = name === former || renamed.has(name) ? undefined : doubles.get(name);
-    const said = one ? followSaid(row, one) : follow(row);
+    const said = one ? followSaid(row, one) : row;
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
   const told = met.map(({ thing, former, key }) => {
@@ -113,10 +122,14 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   });
   // Only now is it clear who is new: a report may have told that somebody is called so now.
   const whole = new Map(followed.map((row) => [nameOf(row), row]));
+  // A list of those whom the agent has read in it is nobody.
+  const found = followed.filter((row) => !metAs.has(nameOf(row)));
+  const taken = new Set(found.map(({ source }) => placeKey(source)));
   const present = met.flatMap(({ thing, former }, index) => {
     const name = told[index]?.key ?? '';
     const row = telling.get(thing.key);
-    return whole.get(name) ?? (row && !former ? call(row, name) : []);
+    const isNew = row && !former && !taken.has(placeKey(row.source));
+    return whole.get(name) ?? (isNew ? call(row, name) : []);
   });
   return {
     rows: insertRows(followed, present, (row) => whole.get(nameOf(row))),
@@ -220,6 +233,7 @@ function followVolumes(
   met: { readonly volumes: readonly Met[]; readonly acts: readonly Met[] },
   read: readonly PlotVolume[],
   facts: VolumeFacts,
+  follow: ReturnType<typeof goAlong>,
 ): readonly PlotVolume[] {
   const actsOf = followActs(rows, met.acts);
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
@@ -236,7 +250,6 @@ function followVolumes(
   const merged = new Set(
     read.flatMap(({ id, docs = [] }) => (ids.has(id) ? [] : docs.map(placeOf))),
   );
-  const follow = goAlong(met.volumes);
   const followed = rows.map((row) => {
     const volume = read.find(({ id }) => id === row.id);
     const { title } = volume ?? {};
@@ -252,7 +265,7 @@ function followVolumes(
     const counted = own.map((act) => recount(act, isCounted ? number : undefined));
     const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
     const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
-    const kept = row.docs?.map(follow);
+    const kept = row.docs?.map((doc) => follow(doc, doc.source?.heading ?? ''));
     const others = kept?.filter((doc) => merged.has(placeOf(doc))) ?? [];
     const docs = volume?.docs ? [...volume.docs, ...others] : kept;
     return {
@@ -271,14 +284,14 @@ function followVolumes(
  * The archive with the names and places that the documents give to its rows now. It comes behind the reports
  * of a round: one that gives somebody the same new name looks for the old one.
  */
-export function followNamesAndPlaces(
-  domain: ProjectDomain,
-  { domain: { archive: documents }, facts, listed }: Skeleton,
-): ProjectDomain {
+export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+  const { facts, listed } = skeleton;
+  const documents = skeleton.domain.archive;
   const met = meetDocuments(domain, documents);
+  const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], skeleton);
   const { characters, settings, plot } = domain.archive;
   const people = followRows(
-    characters?.roles ?? [],
+    characters?.roles?.map((row) => follow(row, row.name)) ?? [],
     documents.characters?.roles ?? [],
     ['kind', 'title', 'motivation', 'arc'],
     met.roles,
@@ -286,7 +299,7 @@ export function followNamesAndPlaces(
     ({ facts: _, ...row }, name) => ({ ...row, name }),
   );
   const rules = followRows(
-    settings?.rules ?? [],
+    settings?.rules?.map((row) => follow(row, row.title)) ?? [],
     documents.settings?.rules ?? [],
     ['note', 'detail', 'subrules'],
     met.rules,
@@ -295,7 +308,7 @@ export function followNamesAndPlaces(
   );
   const parts = followParts(rules, documents.settings?.rules ?? [], met.rules);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
-  const volumes = plot?.volumes && followVolumes(plot.volumes, met, read, facts);
+  const volumes = plot?.volumes && followVolumes(plot.volumes, met, read, facts, follow);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),

@@ -1,6 +1,7 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
   ArchiveSource,
@@ -186,9 +187,11 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
     const known = new Set(rows.map(keyOf));
-    // What the agent has put others in place of, such as the terms of a list, is there already. A document with all
-    // rules in it is one rule of its own.
-    const placeOf = (place: ArchiveSource) => (list === 'rules' ? place.file : placeKey(place));
+    // What the agent has put others in place of, such as the terms or the people of a list, is there already. They may
+    // stand anywhere in a document that tells of this alone.
+    const files = groupBy(read, (row) => sourcesOf(row)[0]?.file);
+    const placeOf = (place: ArchiveSource) =>
+      files.get(place.file)?.length === 1 ? place.file : placeKey(place);
     const taken = new Set(own.flatMap(sourcesOf).map(placeOf));
     const names = new Set(own.map(keyOf));
     const isReplaced = (row: Row) =>

@@ -62,6 +62,7 @@ async function readDocuments(work: Work) {
     isComplete: true,
     facts: new Map(),
     listed: new Map(),
+    files: new Set<string>(),
   };
 }
 

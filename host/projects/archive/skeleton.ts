@@ -49,6 +49,7 @@ export interface Skeleton {
   readonly isComplete: boolean;
   readonly facts: VolumeFacts;
   readonly listed: Listed;
+  readonly files: ReadonlySet<string>;
 }
 
 /** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
@@ -93,6 +94,7 @@ export async function buildProjectSiteBase(
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
+  const files = new Set(documents.paths);
   await letOthersIn();
-  return { domain, isComplete: documents.areComplete(), facts, listed };
+  return { domain, isComplete: documents.areComplete(), facts, listed, files };
 }
