@@ -44,9 +44,6 @@ const directions = {
     question: undoQuestion,
     verb: '撤销',
     event: 'file_change_reverted',
-    partly: '无法撤销全部变更',
-    completely: '撤销完成',
-    failed: '无法撤销变更',
   },
   apply: {
     title: '重新应用文件变更',
@@ -54,9 +51,6 @@ const directions = {
       `将尝试重新应用这条回复对 ${pathsOf(changes).length} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
     verb: '重新应用',
     event: 'file_change_applied',
-    partly: '无法重新应用全部变更',
-    completely: '重新应用完成',
-    failed: '无法重新应用变更',
   },
 } as const;
 
@@ -117,7 +111,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     projectId: string,
     changes: FileChangeBatch,
   ) => {
-    const words = directions[direction];
+    const { verb, event } = directions[direction];
     // The dialog that asked closes first; what is raised before that would go with it.
     const tell = (title: string, text: string) => setTimeout(() => get().showNotice(title, text));
     try {
@@ -134,18 +128,18 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       await followChanges(projectId, paths);
       workspace().bumpFileTreeRefresh();
       useProjectSiteStore.getState().noteChange(projectId);
-      const text = outcomeText(words.verb, paths.length, skipped);
+      const text = outcomeText(verb, paths.length, skipped);
       if (skipped.length > 0 || paths.length === 0) {
-        tell(words.partly, text);
+        tell(`无法${verb}全部变更`, text);
         return;
       }
-      track(words.event, { changeCount: paths.length, result: 'success' });
-      tell(words.completely, text);
+      track(event, { changeCount: paths.length, result: 'success' });
+      tell(`${verb}完成`, text);
       await get()
         .refreshProjectData(projectId)
         .catch(() => {});
     } catch (error) {
-      tell(words.failed, errorText(error));
+      tell(`无法${verb}变更`, errorText(error));
     }
   };
 

@@ -21,7 +21,7 @@ test.each([
     'documents that go away',
     [...made('a.md', 'b.md'), change('c.md')],
     {},
-    ['对 3 个文件', '将删除 a.md、b.md，'],
+    ['对 3 个文件', '若之后没有改动，将删除 a.md、b.md，'],
   ],
   ['many of them', made('1', '2', '3', '4', '5'), {}, ['5 个', '将删除 1、2、3 和另外 2 个文件，']],
   [

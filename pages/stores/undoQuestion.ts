@@ -38,7 +38,7 @@ export function undoQuestion(
   const kept = pathsOf(leftOut);
   return [
     `${what}若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
-    deleted.length > 0 && `将删除 ${named(deleted)}，「重新应用」可以找回。`,
+    deleted.length > 0 && `若之后没有改动，将删除 ${named(deleted)}，「重新应用」可以找回。`,
     shared.length > 0 && `另一个对话同时写过 ${named(shared)}，它写下的内容可能一起撤销。`,
     unsure.length > 0 &&
       `后台命令运行时改动了 ${named(unsure)}，别的程序同时写下的内容也会撤销，「重新应用」可以找回。`,
