@@ -72,6 +72,11 @@ function selectWithinText(): void {
     event.preventDefault();
     getSelection()?.selectAllChildren(text);
   });
+  // Three clicks reach up to the next paragraph, and a sentence copied out of a quote would come as one.
+  document.addEventListener('click', ({ detail, target }) => {
+    const paragraph = detail === 3 && (target as Element).closest('article p');
+    if (paragraph) getSelection()?.selectAllChildren(paragraph);
+  });
 }
 
 let hasStarted = false;
