@@ -182,7 +182,13 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     const isGone = (row: Row) => {
       const one = gone.find(({ key }) => key === keyOf(row));
       const [source] = sourcesOf(row);
-      return one !== undefined && !isListed({ ...one, source }, skeleton.listed);
+      // An outline of the whole work has its title also when it tells of nothing but the volumes.
+      const places = skeleton.listed.get(source?.heading ?? '') ?? [];
+      const isTitle =
+        list === 'volumes' &&
+        volumeNumber(row.title) === undefined &&
+        places.every((place) => place.source?.file === source?.file);
+      return one !== undefined && (isTitle || !isListed({ ...one, source }, skeleton.listed));
     };
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));

@@ -946,3 +946,13 @@ test.each(looks)(
     expect(volumes?.[1]?.acts?.[0]?.title).toBe('幕1-1 炉前');
   },
 );
+
+test('the outline of a whole work is no volume once it tells only of the volumes', async () => {
+  const describe = (text: string) =>
+    write({ '大纲.md': `# 《铁雨城》大纲\n${text}## 第一卷 铁雨\n爆炸。` });
+  for (const text of ['', '主题：听。\n', '']) {
+    await describe(text);
+    await rescanProjectDomain(project.id);
+  }
+  expect((await archive())?.plot?.volumes?.map(({ title }) => title)).toEqual(['卷一']);
+});
