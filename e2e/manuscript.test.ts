@@ -266,8 +266,8 @@ test('a chapter that is copied from its page is the text that stands there, with
       getSelection()?.focusNode?.dispatchEvent(event);
       return clipboardData.getData('text/plain');
     });
-  await page.locator('article').getByText('三天以后').click();
-  for (const _ of ['once', 'and again']) {
+  for (const isClicked of [true, false, true]) {
+    if (isClicked) await page.locator('article').getByText('三天以后').click();
     await page.keyboard.press('Control+a');
     expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力');
   }

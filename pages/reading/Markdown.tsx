@@ -19,7 +19,7 @@ const basePlugins: Plugins = [
   wholeRows,
 ];
 const noPlugins: Plugins = [];
-const rehypePlugins: Plugins = [latinApostrophes];
+const rehypePlugins: Plugins = [() => latinApostrophes];
 
 const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
 

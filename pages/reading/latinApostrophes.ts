@@ -9,15 +9,13 @@ const sign: Element = {
   children: [{ type: 'text', value: '’' }],
 };
 
-function setApart(node: Root | Element): void {
+/** Chinese fonts draw the apostrophe of "don’t" as wide as a Chinese sign: it takes a Latin one. */
+export function latinApostrophes(node: Root | Element): void {
   node.children = (node.children as ElementContent[]).flatMap((child): ElementContent[] => {
-    if (child.type === 'element' && child.tagName !== 'code') setApart(child);
+    if (child.type === 'element' && child.tagName !== 'code') latinApostrophes(child);
     if (child.type !== 'text') return [child];
     return child.value
       .split(APOSTROPHE)
       .map((value, index) => (index % 2 === 1 ? sign : { type: 'text', value }));
   });
 }
-
-/** Chinese fonts draw the apostrophe of "don’t" as wide as a Chinese sign: it takes a Latin one. */
-export const latinApostrophes = () => setApart;

@@ -64,11 +64,15 @@ function expectLongRows(): void {
  * bring the names of the author's other works to its readers.
  */
 function selectWithinText(): void {
-  document.addEventListener('selectstart', (event) => {
-    const place = event.target === document.body ? getSelection()?.anchorNode : null;
+  let text: Element | null | undefined;
+  document.addEventListener('selectionchange', () => {
+    const place = getSelection()?.anchorNode;
     const element = place instanceof Element ? place : place?.parentElement;
-    const text = element?.closest('.msg-text, article');
-    if (!text) return;
+    // A click into what is selected leaves no place at all.
+    if (element) text = element.closest('.msg-text, article');
+  });
+  document.addEventListener('selectstart', (event) => {
+    if (event.target !== document.body || !text?.isConnected) return;
     event.preventDefault();
     getSelection()?.selectAllChildren(text);
   });
