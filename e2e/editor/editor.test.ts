@@ -404,6 +404,21 @@ const pastedTexts: readonly {
     pasted: '| 甲<br>乙 |\n| :- |\n| 丙 |',
   },
   {
+    what: 'a reply with a file and a picture of the work',
+    data: {
+      'text/html':
+        '<p>见<a title="打开 设定/人 物.md" href="quenda-file:%E8%AE%BE%E5%AE%9A%2F%E4%BA%BA%20%E7%89%A9.md" draggable="false">人物</a>。<img alt="图" src="data:image/png;work=;file=%E5%9B%BE%2F50%25.png;base64,iVBORw0KGgo="></p>',
+    },
+    pasted: '见[人物](<设定/人 物.md>)。![图](图/50%25.png)',
+  },
+  {
+    what: 'a picture of another work',
+    data: {
+      'text/html': '<p>图<img alt="" src="data:image/png;work=b;file=a.png;base64,iVBO"></p>',
+    },
+    pasted: '图![](data:image/png;work=b;file=a.png;base64,iVBO)',
+  },
+  {
     what: 'prose from a code editor',
     data: { 'text/plain': '雾起。', 'vscode-editor-data': '{"mode":"markdown"}' },
     pasted: '雾起。',

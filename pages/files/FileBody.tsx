@@ -5,9 +5,11 @@ import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { Net } from '../kit/Net';
 import { isHtmlPath } from '../reading/document/addresses';
+import { resolveHtmlAssetPath } from '../reading/document/assetPaths';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
 import { resolveProjectFileLink } from '../reading/fileLinks';
+import { readPicture } from '../reading/readPicture';
 import { isShown } from '../stores/documents/openDocument';
 import { openLinkedFile } from '../stores/openProjectFile';
 import { type OpenFile, openedAs } from '../stores/rightPanelTabs';
@@ -15,7 +17,6 @@ import { useWorkspaceStore } from '../stores/workspaceStore';
 import { editableText } from './editor/sourceForm';
 import style from './FileBody.module.css';
 import { LazyDraftMarkdownEditor } from './LazyDraftMarkdownEditor';
-import { documentImageUrl } from './preview/documentImageUrl';
 import { HtmlPreview } from './preview/HtmlPreview';
 import { ImageFilePreview } from './preview/ImageFilePreview';
 import { SourceEditor } from './SourceEditor';
@@ -37,15 +38,7 @@ export function FileBody({
   file,
   ...rest
 }: Omit<OpenDocumentProps, 'file'> & { readonly file: OpenFile | null }) {
-  if (!file) {
-    return (
-      <div className={classes('empty', style.empty)}>
-        <Icon of={File} size={24} />
-        <p>选择一个文件进行预览或编辑。</p>
-      </div>
-    );
-  }
-  if (isImagePath(file.path)) {
+  if (file && isImagePath(file.path)) {
     return (
       <>
         <span className={`fine ${style.corner}`}>图片预览</span>
@@ -53,11 +46,11 @@ export function FileBody({
       </>
     );
   }
-  if (!isEditableTextPath(file.path)) {
+  if (!file || !isEditableTextPath(file.path)) {
     return (
       <div className={classes('empty', style.empty)}>
-        <Icon of={FileQuestionMark} size={24} />
-        <p>暂不支持该类文件预览</p>
+        <Icon of={file ? FileQuestionMark : File} size={24} />
+        <p>{file ? '暂不支持该类文件预览' : '选择一个文件进行预览或编辑。'}</p>
       </div>
     );
   }
@@ -89,8 +82,12 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
     },
     [hideUncommented, projectId, path],
   );
+  /** The address under which the editor can show a picture that the document names. */
   const imageUrl = useCallback(
-    (reference: string) => documentImageUrl(projectId, path, reference),
+    async (reference: string) => {
+      const picture = resolveHtmlAssetPath(path, reference);
+      return picture ? readPicture(projectId, picture).catch(() => reference) : reference;
+    },
     [projectId, path],
   );
   /** The editor shows the address of a link beside it. A file opens here, not in a window of its own. */

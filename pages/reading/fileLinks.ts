@@ -1,4 +1,6 @@
-import { normalizeSlashes, withSlashes } from '../../shared/paths';
+import { decoded, withoutTrailingSlashes } from '../../shared/addresses';
+import { groupBy } from '../../shared/groupBy';
+import { normalizeSlashes, parentPath, pathParts, withSlashes } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 
 /** The private scheme under which a project's file is linked in a reply. */
@@ -6,16 +8,6 @@ const projectFileLinkScheme = 'quenda-file:';
 
 export const projectFileHref = (path: string): string =>
   projectFileLinkScheme + encodeURIComponent(path);
-
-const decode = (text: string): string | undefined => {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return undefined;
-  }
-};
-
-const trimTrailingSlashes = (path: string) => withSlashes(path).replace(/(?<!\/)\/+$/, '');
 
 const DRIVE_PATH = /^[a-z]:(?:[\\/]|%5c|%2f)/i;
 const URL_SCHEME = /^[a-z][a-z\d+.-]*:/i;
@@ -36,7 +28,7 @@ export interface FileAliases {
    * How long the names are that begin with these two characters, the longest first. A long reply in
    * a project of thousands of files is searched by looking up what could be a name.
    */
-  readonly lengthsByStart: ReadonlyMap<string, readonly number[]>;
+  readonly lengthsByStart: ReadonlyMap<string, ReadonlySet<number>>;
 }
 
 const startOf = (text: string, from = 0) => text.slice(from, from + 2);
@@ -57,12 +49,9 @@ export function buildProjectFileAliases(
   entries: readonly ProjectFileEntry[],
   projectRootPath = '',
 ): FileAliases {
-  const rootPath = trimTrailingSlashes(projectRootPath);
+  const rootPath = withoutTrailingSlashes(withSlashes(projectRootPath));
   const files = entries.filter(({ kind }) => kind === 'file');
   const byPath = new Map(files.map((entry) => [normalizeSlashes(entry.path), entry]));
-  const nameCounts = new Map<string, number>();
-  for (const { name } of files) nameCounts.set(name, (nameCounts.get(name) ?? 0) + 1);
-
   const byLabel = new Map<string, ProjectFileEntry>();
   const add = (label: string, entry: ProjectFileEntry) => {
     if (label && !byLabel.has(label)) byLabel.set(label, entry);
@@ -70,17 +59,17 @@ export function buildProjectFileAliases(
   for (const [path, entry] of byPath) {
     for (const label of labelsOf(path, rootPath)) add(label, entry);
   }
-  for (const entry of files) if (nameCounts.get(entry.name) === 1) add(entry.name, entry);
+  for (const [name, [entry, another]] of groupBy(files, ({ name }) => name)) {
+    if (entry && !another) add(name, entry);
+  }
   return { byPath, byLabel, rootPath, lengthsByStart: lengthsByStart(byLabel.keys()) };
 }
 
 function lengthsByStart(labels: Iterable<string>): FileAliases['lengthsByStart'] {
-  const lengths = new Map<string, Set<number>>();
-  for (const label of labels) {
-    const known = lengths.get(startOf(label)) ?? new Set();
-    lengths.set(startOf(label), known.add(label.length));
-  }
-  return new Map([...lengths].map(([start, known]) => [start, [...known].sort((a, b) => b - a)]));
+  const longestFirst = [...labels].sort((a, b) => b.length - a.length);
+  const groups = groupBy(longestFirst, (label) => startOf(label));
+  const lengthsOf = (group: readonly string[]) => new Set(group.map(({ length }) => length));
+  return new Map(Array.from(groups, ([start, group]) => [start, lengthsOf(group)]));
 }
 
 const isNameCharacter = (character: string | undefined) =>
@@ -110,16 +99,12 @@ export function findFirstAlias(
 export const fileOfLabel = ({ byLabel }: FileAliases, text: string): ProjectFileEntry | undefined =>
   byLabel.get(withoutLine(text));
 
-function pathOfFileAddress(text: string): string {
+/** The path that a "file:" address means; another text stays as it is. */
+export function pathOfFileAddress(text: string): string {
   if (!/^file:/i.test(text)) return text;
   const url = URL.parse(text);
-  const path = url ? (decode(url.pathname) ?? url.pathname) : text.replace(/^file:\/\/\/?/i, '');
+  const path = url ? decoded(url.pathname) : text.replace(/^file:\/\/\/?/i, '');
   return path.replace(/^\/(?=[a-z]:[\\/])/i, '');
-}
-
-function targetPath(href: string): string {
-  const [target = ''] = href.split(/[?#]/);
-  return normalizeSlashes(pathOfFileAddress(decode(target) ?? target));
 }
 
 /** The project's file that a link in a reply means. */
@@ -129,11 +114,12 @@ export function resolveProjectLink(
 ): ProjectFileEntry | undefined {
   const href = withoutLine(address);
   if (href.startsWith(projectFileLinkScheme)) {
-    return aliases.byPath.get(decode(href.slice(projectFileLinkScheme.length)) ?? '');
+    return aliases.byPath.get(decoded(href.slice(projectFileLinkScheme.length)));
   }
   const isOutside = URL_SCHEME.test(href) && !DRIVE_PATH.test(href) && !/^file:/i.test(href);
   if (!href || isOutside) return undefined;
-  const path = targetPath(href);
+  const [target = ''] = href.split(/[?#]/);
+  const path = normalizeSlashes(pathOfFileAddress(decoded(target)));
   const root = `${aliases.rootPath}/`.toLowerCase();
   const isUnderRoot = root !== '/' && path.toLowerCase().startsWith(root);
   return aliases.byPath.get(isUnderRoot ? path.slice(root.length) : path);
@@ -141,20 +127,33 @@ export function resolveProjectLink(
 
 const OPENABLE = /\.(?:md|markdown|txt|json|csv|ya?ml)$/i;
 
-/** Where a relative link inside a document leads; nothing for what lies outside the project. */
-export function resolveProjectFileLink(basePath: string, address: string): string | undefined {
-  const target = withoutLine(address);
-  if (!target || /^(?:#|\/\/)/.test(target) || URL_SCHEME.test(target)) return undefined;
-  const [cut = ''] = target.split(/[?#]/);
-  const path = decode(cut) ?? cut;
-  const parts = path.startsWith('/') ? [] : basePath.split('/').slice(0, -1).filter(Boolean);
-  for (const part of path.split('/')) {
+/** The parts of the path to which a way leads from a folder; nothing for what lies outside the project. */
+function follow(way: string, folder: readonly string[] = []): readonly string[] | undefined {
+  const parts = [...folder];
+  for (const part of way.split('/')) {
     if (part === '..') {
       if (parts.pop() === undefined) return undefined;
     } else if (part && part !== '.') parts.push(part);
   }
-  const resolved = parts.join('/');
-  return OPENABLE.test(resolved) ? resolved : undefined;
+  return parts;
+}
+
+/** Where a relative link inside a document leads. */
+export function resolveProjectFileLink(basePath: string, address: string): string | undefined {
+  const target = withoutLine(address);
+  if (!target || /^(?:#|\/\/)/.test(target) || URL_SCHEME.test(target)) return undefined;
+  const path = decoded(target.replace(/[?#].*$/s, ''));
+  const resolved = follow(path, path.startsWith('/') ? [] : pathParts(parentPath(basePath)));
+  return resolved && OPENABLE.test(resolved.join('/')) ? resolved.join('/') : undefined;
+}
+
+/** How a document names a file, whose path stands in an address of a page: by the way from its own folder. */
+export function fileAddressFrom(documentPath: string, encodedPath: string): string {
+  const folder = pathParts(parentPath(documentPath));
+  const parts = follow(decoded(encodedPath)) ?? [];
+  const fork = parts.findIndex((part, i) => part !== folder[i]);
+  const way = [...folder.slice(fork).map(() => '..'), ...parts.slice(fork)].join('/');
+  return way.replace(/[%#?&"]/g, encodeURIComponent);
 }
 
 /** The addresses that a reply may hold beyond those of the web, which the renderer lets through. */

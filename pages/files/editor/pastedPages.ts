@@ -1,5 +1,8 @@
 import type { EditorView } from '@milkdown/kit/prose/view';
+import { decoded } from '../../../shared/addresses';
 import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
+import { fileAddressFrom } from '../../reading/fileLinks';
+import { useWorkspaceStore } from '../../stores/workspaceStore';
 
 /** Breaks around the text of a page, which say nothing. */
 const OUTER_BREAKS =
@@ -9,13 +12,17 @@ const OUTER_BREAKS =
  * Where the editor's own text ends with a line break, that was selected too. At the end of a paragraph a
  * page shows only the first of two.
  */
-export const withOwnBreaks = (html: string): string =>
+const withOwnBreaks = (html: string): string =>
   html.includes('data-pm-slice')
     ? html.replace(/<br data-is-inline[^>]*>(?=<\/(?:p|h\d)>)/g, '$&$&')
     : html.replace(OUTER_BREAKS, '$1$2');
 
+/** A link or a picture of the work, as replies and documents show it. */
+const SHOWN_FILE =
+  /(?:title="打开 [^"]*" )?\b(href|src)="(?:quenda-file:|data:[^",]*;work=([^";]*);file=(?!%2F|\w%3A))([^";,]*)[^"]*"/g;
+
 /** Word has paragraphs in the cells of its tables. Here a cell is one, with line breaks. */
-export function withLinesInCells(html: string): string {
+function withLinesInCells(html: string): string {
   if (!/<table/i.test(html)) return html;
   const page = new DOMParser().parseFromString(html, 'text/html');
   for (const cell of page.querySelectorAll('td, th')) {
@@ -25,6 +32,19 @@ export function withLinesInCells(html: string): string {
     });
   }
   return page.body.innerHTML;
+}
+
+/**
+ * A page as the document can hold it, which names files by the way from its own folder. A picture of another work
+ * comes along whole.
+ */
+export function readablePage(html: string, documentPath = ''): string {
+  const { selectedProjectId } = useWorkspaceStore.getState();
+  return withLinesInCells(withOwnBreaks(html)).replace(SHOWN_FILE, (shown, name, work, path) =>
+    work && decoded(work) !== selectedProjectId
+      ? shown
+      : `${name}="${fileAddressFrom(documentPath, path)}"`,
+  );
 }
 
 /** What authors write in a code editor. All else is code. */

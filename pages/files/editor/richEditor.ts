@@ -43,7 +43,7 @@ import { isEmptyParagraph } from './meaning';
 import { dropBlocks, pasteBlocks } from './movedBlocks';
 import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
 import { pasteIntoTable } from './pastedCells';
-import { pasteFromCodeEditor, withLinesInCells, withOwnBreaks } from './pastedPages';
+import { pasteFromCodeEditor, readablePage } from './pastedPages';
 import { pastePlainText, withPlainHeadings } from './pastedText';
 import { replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
@@ -172,7 +172,7 @@ export async function openRichEditor(
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
         handleDOMEvents: { beforeinput: writeBesideSelected, compositionstart: beginUndoStep },
-        transformPastedHTML: (html) => withLinesInCells(withOwnBreaks(html)),
+        transformPastedHTML: (html) => readablePage(html, present?.path),
         transformCopied: withSceneSpace,
         clipboardTextSerializer: ({ content }) =>
           shownText(DOMSerializer.fromSchema(view.state.schema).serializeFragment(content)),

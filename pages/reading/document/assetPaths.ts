@@ -1,8 +1,7 @@
 import { decoded } from '../../../shared/addresses';
-import { pathParts, withSlashes } from '../../../shared/paths';
+import { isAbsolutePath, pathParts, withSlashes } from '../../../shared/paths';
+import { pathOfFileAddress } from '../fileLinks';
 import { isExternalUrl } from './addresses';
-
-const DRIVE = /^[a-z]:\//i;
 
 /**
  * The path under which the host finds what a document refers to; nothing for what lies on the web.
@@ -11,13 +10,8 @@ const DRIVE = /^[a-z]:\//i;
 export function resolveHtmlAssetPath(documentPath: string, reference: string): string | undefined {
   const target = reference.trim().replace(/&amp;/gi, '&');
   if (!target || isExternalUrl(target)) return undefined;
-  if (/^file:/i.test(target)) {
-    const url = URL.parse(target);
-    return url ? decoded(url.pathname).replace(/^\/+(?=[a-z]:)/i, '') : undefined;
-  }
-  const [cut = ''] = target.split(/[?#]/);
-  const path = decoded(withSlashes(cut));
-  if (DRIVE.test(path)) return path;
-  if (path.startsWith('/')) return path.replace(/^\/+/, '');
+  if (/^file:/i.test(target)) return pathOfFileAddress(target);
+  const path = decoded(withSlashes(target.replace(/[?#].*$/s, '')));
+  if (isAbsolutePath(path)) return path.replace(/^\/+/, '');
   return [...pathParts(documentPath).slice(0, -1), path].join('/');
 }

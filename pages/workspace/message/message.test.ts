@@ -5,6 +5,7 @@ import type { ProjectFileEntry } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import {
   buildProjectFileAliases,
+  fileAddressFrom,
   resolveProjectFileLink,
   resolveProjectLink,
 } from '../../reading/fileLinks';
@@ -90,6 +91,16 @@ test.each([
   ['设定.md', 'mailto:a@b.cn', undefined],
 ])('from %s, %s leads to %s', (base, target, expected) => {
   expect(resolveProjectFileLink(base, target)).toBe(expected);
+});
+
+test.each([
+  ['出处.md', '正文/第一卷/第三章.md', '正文/第一卷/第三章.md'],
+  ['正文/第一卷/第三章.md', '出处.md', '../../出处.md'],
+  ['正文/第一卷/第三章.md', '正文/第一卷/第九章.md', '第九章.md'],
+  ['正文/第一卷/第三章.md', '正文/第二卷/../第二卷/50%#.md', '../第二卷/50%25%23.md'],
+])('%s names %s as %s', (from, path, address) => {
+  expect(fileAddressFrom(from, encodeURIComponent(path))).toBe(address);
+  expect(resolveProjectFileLink(from, address)).toBe(path.replace('第二卷/../', ''));
 });
 
 describe('pictures in a reply', () => {
