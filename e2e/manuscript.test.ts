@@ -271,8 +271,13 @@ test('a chapter that is copied from its page is the text that stands there, with
     await page.keyboard.press('Control+a');
     expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力');
   }
-  await page.locator('article').getByText('三天以后').click({ clickCount: 3 });
-  expect(await page.evaluate(() => getSelection()?.toString())).toBe('三天以后。');
+  // A paragraph, and the last line of one.
+  for (const words of ['三天以后。', '船来。']) {
+    const paragraph = page.locator('article p', { hasText: words });
+    const { height = 0 } = (await paragraph.boundingBox()) ?? {};
+    await paragraph.click({ position: { x: 5, y: height - 5 }, clickCount: 3 });
+    expect(await page.evaluate(() => getSelection()?.toString())).toBe(words);
+  }
   await page.evaluate(() => {
     const words = document.querySelector('article > section p')?.lastChild as Text;
     getSelection()?.setBaseAndExtent(words, 1, words, words.length - 1);

@@ -79,7 +79,8 @@ function selectWithinText(): void {
   // Three clicks reach up to the next paragraph, and a sentence copied out of a quote would come as one.
   document.addEventListener('click', ({ detail, target }) => {
     const paragraph = detail === 3 && (target as Element).closest('article p');
-    if (paragraph) getSelection()?.selectAllChildren(paragraph);
+    if (paragraph && !paragraph.contains(getSelection()?.focusNode ?? paragraph))
+      getSelection()?.extend(paragraph, paragraph.childNodes.length);
   });
 }
 
