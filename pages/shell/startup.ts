@@ -64,14 +64,15 @@ function expectLongRows(): void {
  * bring the names of the author's other works to its readers.
  */
 function selectWithinText(): void {
-  let text: Element | null | undefined;
-  document.addEventListener('selectionchange', () => {
-    const place = getSelection()?.anchorNode;
-    const element = place instanceof Element ? place : place?.parentElement;
-    // A click into what is selected leaves no place at all.
-    if (element) text = element.closest('.msg-text, article');
+  let place: Node | null | undefined;
+  // A click into what is selected leaves no selection.
+  document.addEventListener('pointerdown', () => {
+    place = getSelection()?.anchorNode ?? place;
   });
   document.addEventListener('selectstart', (event) => {
+    const node = getSelection()?.anchorNode ?? place;
+    const element = node instanceof Element ? node : node?.parentElement;
+    const text = element?.closest('.msg-text, article');
     if (event.target !== document.body || !text?.isConnected) return;
     event.preventDefault();
     getSelection()?.selectAllChildren(text);
