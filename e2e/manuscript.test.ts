@@ -200,6 +200,22 @@ test('a chapter that was emptied and saved comes back by undo, also after anothe
   await saved(text);
 });
 
+test('whoever looked something up in another chapter types on where they stood', async () => {
+  const { page } = workbench;
+  agentWrites('雾起。\n\n船来了。\n', OTHER);
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror p', { hasText: '雾起' }).click();
+  await page.keyboard.press('End');
+  await open(CHAPTER);
+  await open(OTHER);
+  await button('退出阅读视图').click();
+  await page.locator('.ProseMirror:focus').waitFor();
+  await page.keyboard.insertText('灯灭了。');
+  await saved('雾起。灯灭了。\n\n船来了。\n', OTHER);
+  await open(CHAPTER);
+});
+
 test('a selected passage goes to the message, with its place in the file', async () => {
   const { page } = workbench;
   agentWrites('# 第一章\n\n雾起。\n\n**船来**了。\n', OTHER);

@@ -34,9 +34,8 @@ function useViewMode(file: OpenFile | null, isReadOnly: boolean) {
   });
   // Another file begins anew, and so does this one when the author comes back to it.
   if (chosen.subject !== subject) setChosen({ subject });
-  const override = chosen.subject === subject ? chosen.mode : undefined;
   const choose = (mode: ViewMode) => setChosen({ subject, mode });
-  return [viewModeOf(file?.path ?? '', isReadOnly, override), choose] as const;
+  return [viewModeOf(file?.path ?? '', isReadOnly, chosen.mode), choose] as const;
 }
 
 /** The tree shows until the author turns to the document. */

@@ -10,7 +10,7 @@ interface Owner {
 interface Desk {
   readonly place: HTMLElement;
   readonly opening: Promise<RichEditor>;
-  readonly giveTo: (owner: Owner) => void;
+  readonly page: { owner: Owner };
 }
 
 /** So many chapters can be looked at in between before the steps in the first one are forgotten. */
@@ -19,14 +19,10 @@ const MOST_LEFT = 8;
 /** The editors of documents that were left, the latest last. */
 const left = new Map<string, Desk>();
 
-function openDesk(first: Owner, look: EditorLook): Desk {
-  let owner = first;
+function openDesk(owner: Owner, look: EditorLook): Desk {
   const place = document.createElement('div');
-  const opening = openRichEditor(place, () => owner.current, look);
-  const giveTo = (next: Owner) => {
-    owner = next;
-  };
-  return { place, opening, giveTo };
+  const page = { owner };
+  return { place, page, opening: openRichEditor(place, () => page.owner.current, look) };
 }
 
 /**
@@ -37,7 +33,10 @@ export function takeDesk(key: string, owner: Owner, look: EditorLook): Desk {
   const desk = left.get(key);
   if (!desk) return openDesk(owner, look);
   left.delete(key);
-  desk.giveTo(owner);
+  desk.page.owner = owner;
+  // The author types on where they stood, and not into the switch that brought them back.
+  const isAtSwitch = document.querySelector('.file-bar :focus');
+  if (isAtSwitch) desk.opening.then((opened) => opened.focus()).catch(() => {});
   return desk;
 }
 
@@ -46,9 +45,8 @@ export function leaveDesk(key: string, desk: Desk): void {
   left.set(key, desk);
   // What could not be opened is tried anew.
   desk.opening.catch(() => left.delete(key));
-  for (const [oldest, { opening }] of left) {
-    if (left.size <= MOST_LEFT) break;
-    left.delete(oldest);
-    opening.then((opened) => opened.destroy()).catch(() => {});
-  }
+  const [oldest] = left;
+  if (!oldest || left.size <= MOST_LEFT) return;
+  left.delete(oldest[0]);
+  oldest[1].opening.then((opened) => opened.destroy()).catch(() => {});
 }

@@ -60,6 +60,8 @@ export interface RichEditor {
   readonly dress: (className: string) => void;
   /** Reports at once what was typed since the last report; answers whether a word is half typed. */
   readonly report: () => boolean;
+  /** A caret takes the next keys; what was selected waits, lest it go with the first of them. */
+  readonly focus: () => void;
   readonly destroy: () => void;
 }
 
@@ -284,6 +286,7 @@ export async function openRichEditor(
     report,
     show: (next, nextFile) => show(next, nextFile),
     dress: (className) => view.setProps({ attributes: attributesOf(className) }),
+    focus: () => void (view.state.selection.empty && view.focus()),
     destroy: () => void editor.destroy(),
   };
 }
