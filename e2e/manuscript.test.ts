@@ -308,7 +308,8 @@ test('words from the middle of one of three thousand chapters are found, and the
     const words = index === 1710 ? '他把**铜钥匙**放进河里。\n\n' : '';
     return [`终稿/第${index + 1}章.md`, `# 渡口\n\n${paragraphs}${words}${paragraphs}`];
   });
-  await writeDocuments(folder, Object.fromEntries(chapters));
+  const wholeBook = '他把铜钥匙放进河里。\n'.repeat(40_000);
+  await writeDocuments(folder, { ...Object.fromEntries(chapters), '终稿/全本.txt': wholeBook });
   await open(CHAPTER);
 
   const filter = page.getByRole('textbox', { name: '筛选文件' });
@@ -326,7 +327,7 @@ test('words from the middle of one of three thousand chapters are found, and the
   await keys.send('Input.insertText', { text: '铜钥匙' });
   await page.getByRole('button', { name: '在内容中查找「铜钥匙」' }).waitFor();
   await page.keyboard.press('Enter');
-  await page.getByText('内容中找到 1 处').waitFor();
+  await page.getByText('内容中找到 1 处；1 个文件超过 1 MB，没有查找').waitFor();
 
   const line = page.locator('.file-scroll p', { hasText: '铜钥匙' });
   const isInSight = () =>

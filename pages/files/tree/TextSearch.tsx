@@ -1,5 +1,7 @@
 import { TextSearch as SearchIcon } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
+import { MAX_EDITABLE_BYTES } from '../../../shared/documentLimit';
+import { isEditableTextPath } from '../../../shared/fileKinds';
 import { isCloudId } from '../../../shared/isCloudId';
 import { baseName } from '../../../shared/paths';
 import { MAX_SEARCH_HITS, type ProjectSearchHit } from '../../../shared/records/file';
@@ -29,13 +31,6 @@ export function useTextSearch(projectId: string, filter: string) {
       .finally(() => setIsSearching(false));
   };
   return { isOffered, isSearching, search };
-}
-
-async function openHit({ path, line }: ProjectSearchHit, words: string) {
-  await openEntry({ kind: 'file', name: baseName(path), path });
-  const { selectedFile, draftFileContent: source } = useWorkspaceStore.getState();
-  // It may be gone by now, or the author have turned to another one.
-  return selectedFile?.path === path ? { path, line, words, source } : undefined;
 }
 
 /** Offers to look for the words in the texts, and then shows where they stand. */
@@ -74,6 +69,16 @@ function Hits({
   readonly words: string;
   readonly onFound: (line: FoundLine) => void;
 }) {
+  const files = useConversationStore(({ referenceFiles }) => referenceFiles);
+  const passedOver = files.filter(
+    ({ path, size = 0 }) => size > MAX_EDITABLE_BYTES && isEditableTextPath(path),
+  );
+  const open = async ({ path, line }: ProjectSearchHit) => {
+    await openEntry({ kind: 'file', name: baseName(path), path });
+    const { selectedFile, draftFileContent: source } = useWorkspaceStore.getState();
+    // It may be gone by now, or the author have turned to another one.
+    if (selectedFile?.path === path) onFound({ path, line, words, source });
+  };
   const title = useRef<HTMLParagraphElement>(null);
   useLayoutEffect(() => {
     // Names may fill the tree above.
@@ -85,9 +90,10 @@ function Hits({
   }, [hits]);
   return (
     <>
-      <p ref={title} className={classes('menu-label', style.title)} role="status">
-        {hits.length > 0 ? `内容中找到 ${hits.length} 处` : '内容中没有找到这些字。'}
+      <p ref={title} className="menu-label" role="status">
+        {hits.length > 0 ? `内容中找到 ${hits.length} 处` : '内容中没有找到这些字'}
         {hits.length === MAX_SEARCH_HITS && '，可能还有更多'}
+        {passedOver.length > 0 && `；${passedOver.length} 个文件超过 1 MB，没有查找`}
       </p>
       {hits.map((hit) => {
         const excerpt = hitExcerpt(hit.preview, words);
@@ -99,10 +105,7 @@ function Hits({
             data-hit=""
             className={classes('tree-row', style.hit)}
             title={`${hit.path}\n${hit.preview}`}
-            onClick={async () => {
-              const line = await openHit(hit, words);
-              if (line) onFound(line);
-            }}
+            onClick={() => open(hit)}
           >
             <PathName path={hit.path} />
             <span className="cut">
