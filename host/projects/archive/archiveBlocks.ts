@@ -81,12 +81,14 @@ export interface ArchiveBlock {
 
 const block = (
   page: string,
-  id: string,
   path: string,
   entry: CatalogEntry,
   kind: ArchiveBlock['kind'],
   identity?: string,
-): ArchiveBlock => ({ page, id, path, entry, kind, ...(identity && { identity }) });
+): ArchiveBlock => {
+  const id = path.replace(new RegExp(`^/(?:archive/)?(?:${page}/)?`), '').replaceAll('/', '.');
+  return { page, id, path, entry, kind, ...(identity && { identity }) };
+};
 
 const { profile, todos, view, cover, rules, factions, regions, links, timeline } = FIELD_CATALOG;
 const { roles, roleFactions, volumes, lines, foreshadows, chapter, chapterIndex, drama } =
@@ -94,30 +96,23 @@ const { roles, roleFactions, volumes, lines, foreshadows, chapter, chapterIndex,
 
 /** Every part of the archive that can be read and changed by its path. */
 export const ARCHIVE_BLOCKS: readonly ArchiveBlock[] = [
-  block('overview', 'profile', '/archive/profile', profile, 'object'),
-  block('overview', 'todos', '/todos', todos, 'rows'),
-  block('overview', 'view', '/view', view, 'object'),
-  block('overview', 'cover', '/cover', cover, 'text'),
-  block('settings', 'rules', '/archive/settings/rules', rules, 'rows', 'title'),
-  block('settings', 'map.factions', '/archive/settings/map/factions', factions, 'rows', 'key'),
-  block('settings', 'map.regions', '/archive/settings/map/regions', regions, 'rows', 'key'),
-  block('settings', 'map.links', '/archive/settings/map/links', links, 'rows'),
-  block('settings', 'history.timeline', '/archive/settings/history/timeline', timeline, 'rows'),
-  block('characters', 'roles', '/archive/characters/roles', roles, 'rows', 'name'),
-  block('characters', 'factions', '/archive/characters/factions', roleFactions, 'rows', 'key'),
-  block('plot', 'volumes', '/archive/plot/volumes', volumes, 'rows', 'id'),
-  block('plot', 'lines', '/archive/plot/lines', lines, 'rows'),
-  block('plot', 'foreshadows', '/archive/plot/foreshadows', foreshadows, 'rows'),
-  block('manuscript', 'chapter', '/archive/manuscript/chapter', chapter, 'object'),
-  block(
-    'manuscript',
-    'chapterIndex',
-    '/archive/manuscript/chapterIndex',
-    chapterIndex,
-    'rows',
-    'number',
-  ),
-  block('drama', 'drama', '/drama', drama, 'object'),
+  block('overview', '/archive/profile', profile, 'object'),
+  block('overview', '/todos', todos, 'rows'),
+  block('overview', '/view', view, 'object'),
+  block('overview', '/cover', cover, 'text'),
+  block('settings', '/archive/settings/rules', rules, 'rows', 'title'),
+  block('settings', '/archive/settings/map/factions', factions, 'rows', 'key'),
+  block('settings', '/archive/settings/map/regions', regions, 'rows', 'key'),
+  block('settings', '/archive/settings/map/links', links, 'rows'),
+  block('settings', '/archive/settings/history/timeline', timeline, 'rows'),
+  block('characters', '/archive/characters/roles', roles, 'rows', 'name'),
+  block('characters', '/archive/characters/factions', roleFactions, 'rows', 'key'),
+  block('plot', '/archive/plot/volumes', volumes, 'rows', 'id'),
+  block('plot', '/archive/plot/lines', lines, 'rows'),
+  block('plot', '/archive/plot/foreshadows', foreshadows, 'rows'),
+  block('manuscript', '/archive/manuscript/chapter', chapter, 'object'),
+  block('manuscript', '/archive/manuscript/chapterIndex', chapterIndex, 'rows', 'number'),
+  block('drama', '/drama', drama, 'object'),
 ];
 
 export interface CatalogField {
@@ -158,21 +153,15 @@ function blockFaults(domain: unknown, { path, entry, kind }: ArchiveBlock): Proj
   return wrong.map(({ name, form }) => ({ path, error: `字段 ${name} 的形状应为 ${form}` }));
 }
 
-const CONTAINERS = [
-  '/archive',
+const CONTAINERS = new Set([
   '/binding',
   '/binding/pages',
-  '/archive/settings',
-  '/archive/settings/map',
-  '/archive/settings/history',
-  '/archive/characters',
-  '/archive/plot',
-  '/archive/manuscript',
-];
+  ...ARCHIVE_BLOCKS.flatMap(({ path }) => path.slice(0, path.lastIndexOf('/')) || []),
+]);
 
 /** Where the archive has a form that its readers cannot take. */
 export function findFormFaults(domain: unknown): ProjectSiteEditError[] {
-  const containers = CONTAINERS.filter(
+  const containers = [...CONTAINERS].filter(
     (path) => !hasForm(resolveProjectSitePath(domain, path), 'object'),
   );
   return [
