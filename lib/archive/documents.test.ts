@@ -299,6 +299,25 @@ test('the name of a document or of its folder tells the volume that its heading 
   ]);
 });
 
+test('the volumes of a detective story may be its cases, which are parts of any others', () => {
+  const titlesOf = (...documents: readonly (readonly [file: string, title: string])[]) =>
+    toPlotVolumes(documents.flatMap(([file, title]) => parseByHeading(`# ${title}`, file))).map(
+      ({ title, docs }) => [title, ...(docs?.map((doc) => doc.title) ?? [])],
+    );
+  const cases = [
+    ['大纲/案一 灯塔.md', '案一 灯塔'],
+    ['大纲/案二/线索.md', '蟒袍'],
+    ['大纲/第三案.md', '第三案 当票'],
+  ] as const;
+  expect(titlesOf(...cases)).toEqual([
+    ['案一', '灯塔'],
+    ['案二', '蟒袍'],
+    ['案三', '当票'],
+  ]);
+  const volumes = titlesOf(['大纲/卷一.md', '卷一 雾'], ['大纲/卷二/案九.md', '案九 冰'], ...cases);
+  expect(volumes.map(([title]) => title)).toEqual(['卷一', '卷二']);
+});
+
 test('hints may stand in a table', () => {
   const table =
     '| 内容 | 埋在 | 收在 |\n| --- | --- | --- |\n| **石狮子** | 第 1 章 | 第 22 章 |\n| 灯 | | |';

@@ -16,7 +16,9 @@ const UNCOUNTED: ReadonlyMap<string, number> = new Map([
 
 /** 卷一 and 第一卷 mark the same volume. 序卷 stands before all that are counted, and 终卷 behind them. */
 const VOLUME_MARKER =
-  /^(?:卷\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*卷|([序终終])卷)/;
+  /^(?:[案卷]\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*[案卷]|([序终終])卷)/;
+/** The volumes of a detective story may be its cases. Where it has others, a case is part of one. */
+const UNITS = ['案', '卷'];
 const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
 const markerIn = (text: string, pattern: RegExp): string | undefined =>
@@ -48,6 +50,10 @@ function splitTitle(title: string): { readonly name: string; readonly subtitle?:
   return { name: (name ?? title).trim(), ...(subtitle?.trim() && { subtitle: subtitle.trim() }) };
 }
 
+/** How large a part of a work is that has such a title. */
+const sizeOf = (title: string): number =>
+  UNITS.findIndex((unit) => VOLUME_MARKER.exec(title)?.[0].includes(unit));
+
 interface Place {
   readonly file?: unknown;
   readonly heading?: unknown;
@@ -60,8 +66,8 @@ interface Place {
 function splitHeading({ file, heading }: Place): ReturnType<typeof splitTitle> {
   const title = textOf(heading) ?? '';
   const parts = pathParts(stripFileExtension(textOf(file) ?? '')).map(splitTitle);
-  const volume = parts.findLast(({ name }) => volumeNumber(name) !== undefined);
-  if (!volume || volumeNumber(title) !== undefined) return splitTitle(title);
+  const volume = parts.toSorted((a, b) => sizeOf(a.name) - sizeOf(b.name)).at(-1);
+  if (!volume || sizeOf(title) >= sizeOf(volume.name)) return splitTitle(title);
   const { name = '', subtitle = '' } = parts.at(-1) ?? {};
   const act = [name, subtitle].map((text) => ACT_MARKER.exec(text)?.[0]).find(Boolean) ?? '';
   return { name: volume.name, subtitle: ACT_MARKER.test(title) ? title : `${act} ${title}`.trim() };
@@ -100,10 +106,9 @@ function toDoc(node: HeadingNode, subtitle: string | undefined, isFirst: boolean
   };
 }
 
-const isOfVolume = ({ title }: HeadingNode) => volumeNumber(title) !== undefined;
-
 /** Where one document outlines the whole work, its volumes stand below its title. */
-function dividedByVolume(nodes: readonly HeadingNode[]): readonly HeadingNode[] {
+function dividedByVolume(nodes: readonly HeadingNode[], size: number): readonly HeadingNode[] {
+  const isOfVolume = ({ title }: HeadingNode) => sizeOf(title) === size;
   return nodes.flatMap((node) => {
     if (isOfVolume(node)) return node;
     const volumes = node.children.filter(isOfVolume);
@@ -124,17 +129,19 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
     return volume;
   };
   const tops = new Set(headings);
-  for (const node of dividedByVolume(headings)) {
+  const all = headings.flatMap((node) => [node, ...node.children]);
+  const size = Math.max(0, ...all.map(({ source }) => sizeOf(splitHeading(source).name)));
+  for (const node of dividedByVolume(headings, size)) {
     const { name, subtitle } = splitHeading(node.source);
-    const marker = markerIn(name, VOLUME_MARKER);
+    const marker = sizeOf(name) === size ? markerIn(name, VOLUME_MARKER) : undefined;
     const isEither = name.startsWith('第');
     const isSame = (known: OpenVolume) =>
       known.marker === marker ||
       ((isEither || known.isEither) && volumeNumber(known.title) === volumeNumber(name));
-    const volume = marker
-      ? (volumes.find(isSame) ??
-        openVolume(UNCOUNTED.has(marker) ? `${marker}卷` : `卷${marker}`, isEither, marker))
-      : (volumes.at(-1) ?? openVolume(name, false));
+    const counted = UNCOUNTED.has(marker ?? '') ? `${marker}卷` : `${UNITS[size]}${marker}`;
+    const volume =
+      (marker ? volumes.find(isSame) : volumes.at(-1)) ??
+      openVolume(marker ? counted : name, isEither, marker);
     for (const { title, body } of node.children) {
       if (simplified(title).includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
     }

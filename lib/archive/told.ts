@@ -6,7 +6,7 @@ import type {
   Told,
   ToldThings,
 } from '../../shared/records/archive';
-import { actName, volumeName } from './plotVolumes';
+import { actName, volumeName, volumeNumberAt } from './plotVolumes';
 
 export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
 
@@ -34,7 +34,9 @@ function volumeIn(volume: PlotVolume): Told {
     return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
   // The first programs did not keep where acts are told.
   const told = acts.filter(({ source }) => source);
-  const trait = [...told.map(actName), ...docs.map(({ note }) => note)].filter(Boolean).join('\n');
+  // An outline of the whole work may stand behind any volume.
+  const own = docs.filter((doc) => volumeNumberAt(doc.source) === volumeNumberAt(source));
+  const trait = [...told.map(actName), ...own.map(({ note }) => note)].filter(Boolean).join('\n');
   const called = volumeName(volume);
   const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;
   return { key: id, name, ...(trait && { trait }), source, within: '' };
