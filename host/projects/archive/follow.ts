@@ -19,7 +19,7 @@ import type {
   WorldSubrule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-import { withMentions } from './listed';
+import { type Listed, withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows } from './merge';
 import type { Skeleton, VolumeFacts } from './skeleton';
@@ -51,16 +51,16 @@ function renamedAmong(met: readonly Met[]): readonly Met[] {
 }
 
 /**
- * What the agent has found in a document goes along with it. When this is gone, it is where the only other one lists
- * it in the same section.
+ * What the agent has found in a document goes along with it. When this no longer lists it, it is where the only other
+ * one does in the same section.
  */
-function goAlong(met: readonly Met[], { listed, files }: Skeleton) {
+function goAlong(met: readonly Met[], { listed }: Skeleton) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
   const filesWith = (name: string) => new Set(listed.get(name)?.map(({ source }) => source?.file));
   const sectionNow = ({ file, heading }: ArchiveSource, name: string) => {
     const own = filesWith(name);
     const [only, ...others] = [...filesWith(heading)].filter((one) => own.has(one));
-    return only && others.length === 0 && !files.has(file) ? { file: only, heading } : undefined;
+    return only && others.length === 0 && !own.has(file) ? { file: only, heading } : undefined;
   };
   return <Row extends { readonly source?: ArchiveSource }>(row: Row, name: string): Row => {
     const { source: before } = row;
@@ -145,7 +145,14 @@ function followParts(
   { rows, told }: { readonly rows: readonly WorldRule[]; readonly told: readonly Told[] },
   documented: readonly WorldRule[],
   met: readonly Met[],
+  listed: Listed,
 ) {
+  const titles = new Set(rows.map(({ title }) => title));
+  /** What the agent has read in a list may be a rule of its own now, and the list no longer has it. */
+  const hasLeft = ({ title, source }: WorldSubrule) =>
+    source &&
+    titles.has(title) &&
+    !listed.get(title)?.some((place) => place.source?.file === source.file);
   const telling = new Map(documented.toReversed().map((rule) => [rule.title, rule.subrules]));
   const partsOf = ({ thing }: Met) => telling.get(thing.key) ?? [];
   const metAs = new Map(met.map((one, index) => [told[index]?.key, one]));
@@ -154,8 +161,9 @@ function followParts(
     const said = one?.former?.said;
     if (!said || !rule.subrules) return rule;
     const present = new Map(partsOf(one).map((part) => [part.title, part]));
+    const isTheirs = (part: WorldSubrule) => digestOf(part) === said[partKey(part)];
     const parts = rule.subrules.flatMap((part) =>
-      digestOf(part) === said[partKey(part)] ? (present.get(part.title) ?? []) : part,
+      isTheirs(part) || hasLeft(part) ? (present.get(part.title) ?? []) : part,
     );
     const known = new Map(parts.map((part) => [part.title, part]));
     const shown = partsOf(one).filter((part) => known.has(part.title) || !(partKey(part) in said));
@@ -306,7 +314,7 @@ export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton):
     ({ title }) => title,
     (row, title) => ({ ...row, title }),
   );
-  const parts = followParts(rules, documents.settings?.rules ?? [], met.rules);
+  const parts = followParts(rules, documents.settings?.rules ?? [], met.rules, listed);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
   const volumes = plot?.volumes && followVolumes(plot.volumes, met, read, facts, follow);
   const archive = {

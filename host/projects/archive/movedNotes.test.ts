@@ -116,3 +116,51 @@ test('what the agent has read in a note is known again once that feeds a page', 
     ['v2', '开店'],
   ]);
 });
+
+test('cases change places with all that the agent has read in their lists', async () => {
+  const { id, folderPath } = await createProject({ name: '雾港' });
+  const outline = (title: string, note: string, ...people: readonly string[]) =>
+    `# ${title}\n${note}\n## 涉案人物\n${people.map((name) => `| ${name} | 嫌疑人 |\n`).join('')}`;
+  await writeDocuments(folderPath, {
+    '大纲/案一 灯塔.md': outline('案一 灯塔', '守塔人死了。', '孟海山', '铁头陈'),
+    '大纲/案二 冰窖.md': outline('案二 冰窖', '冰里有人。', '江雪娘'),
+    '设定/雾港.md': '# 雾港\n## 风俗\n- 开灯节：立冬点灯\n- 送空船：守孝\n',
+  });
+  const found = (file: string, heading: string) => ({ source: { file, heading } });
+  const person = (name: string, file: string) => ({ name, ...found(file, '涉案人物') });
+  const custom = (title: string) => ({ title, ...found('设定/雾港.md', '风俗') });
+  const volumes = [
+    { id: 'vol1', title: '案一', subtitle: '灯塔', goal: '找凶手' },
+    { id: 'vol2', title: '案二', subtitle: '冰窖', goal: '认尸' },
+  ];
+  const roles = [person('铁头陈', '大纲/案一 灯塔.md'), person('江雪娘', '大纲/案二 冰窖.md')];
+  const rules = [{ title: '雾港', subrules: [custom('开灯节'), custom('送空船')] }];
+  await applyProjectSiteUpdateFromRun(id, '', [
+    { plot: { volumes }, characters: { roles }, settings: { rules } },
+  ]);
+  await rescanProjectDomain(id);
+
+  await rm(join(folderPath, '大纲'), { recursive: true });
+  await writeDocuments(folderPath, {
+    '大纲/案一 冰窖.md': outline('案一 冰窖', '冰里有人。', '江雪娘', '铁头陈'),
+    '大纲/案二 灯塔.md': outline('案二 灯塔', '守塔人死了。', '孟海山'),
+    '设定/雾港.md': '# 雾港\n## 风俗\n- 送空船：守孝\n',
+    '设定/开灯节.md': '# 开灯节\n立冬点灯\n',
+  });
+  await rescanProjectDomain(id);
+  const { characters, plot, settings } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(plot?.volumes?.map(({ title, goal }) => [title, goal])).toEqual([
+    ['案一', '认尸'],
+    ['案二', '找凶手'],
+  ]);
+  const places = characters?.roles?.map(({ name, source }) => [name, source?.file]);
+  expect(places).toEqual([
+    ['铁头陈', '大纲/案一 冰窖.md'],
+    ['江雪娘', '大纲/案一 冰窖.md'],
+  ]);
+  const parts = settings?.rules?.flatMap(({ title, subrules = [] }) => [
+    title,
+    ...subrules.map((part) => part.title),
+  ]);
+  expect(parts?.sort()).toEqual(['开灯节', '送空船', '雾港']);
+});

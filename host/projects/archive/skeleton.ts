@@ -49,7 +49,6 @@ export interface Skeleton {
   readonly isComplete: boolean;
   readonly facts: VolumeFacts;
   readonly listed: Listed;
-  readonly files: ReadonlySet<string>;
 }
 
 /** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
@@ -70,17 +69,12 @@ async function factsOf(
   const nodes = await Promise.all(
     [...files].map(async (file) => parseByHeading(await read(file), file)),
   );
-  const bodies = new Map(
-    nodes
-      .flat()
-      .flatMap(withAllBelow)
-      .map(({ source, body = '' }) => [placeKey(source), body]),
+  const told = nodes.flat().flatMap(withAllBelow);
+  const facts = new Map(
+    told.map(({ source, body = '' }) => [placeKey(source), parseKeyValues(body)]),
   );
-  const factsAt = (source: HeadingNode['source'] | undefined) =>
-    parseKeyValues(bodies.get(placeKey(source)) ?? '');
-  return new Map(
-    volumes.map(({ id, docs = [] }) => [id, docs.flatMap(({ source }) => factsAt(source))]),
-  );
+  const factsAt = ({ source }: Partial<HeadingNode>) => facts.get(placeKey(source)) ?? [];
+  return new Map(volumes.map(({ id, docs = [] }) => [id, docs.flatMap(factsAt)]));
 }
 
 /** What the documents tell, and where notes name whatever these or the archive have. */
@@ -94,7 +88,6 @@ export async function buildProjectSiteBase(
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
-  const files = new Set(documents.paths);
   await letOthersIn();
-  return { domain, isComplete: documents.areComplete(), facts, listed, files };
+  return { domain, isComplete: documents.areComplete(), facts, listed };
 }
