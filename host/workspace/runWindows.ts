@@ -62,14 +62,18 @@ export const stepsAtWork = (runId: string): RunWindow['steps'] | undefined =>
 export const isNamedBy = (runId: string, path: string): boolean =>
   windows.get(runId)?.written.has(normalizeRelativeProjectPathForComparison(path)) === true;
 
+/** Whether a step is at work that writes to a file by its own account, or `isAnywhere` may do so. */
+export function hasInHand(runId: string, path: string, isAnywhere = false): boolean {
+  const name = normalizeRelativeProjectPathForComparison(path);
+  return [...(stepsAtWork(runId)?.values() ?? [])].some((reach) => reach?.has(name) ?? isAnywhere);
+}
+
 /** The runs that may be writing to a file now: that which has it in hand, or all whose steps are at work. */
 export function runsWriting(projectId: string, path: string): readonly string[] {
-  const name = normalizeRelativeProjectPathForComparison(path);
   const atWork = [...windows].filter(([, one]) => one.projectId === projectId && isAtWork(one));
-  const thatMay = (hold: boolean) =>
-    atWork.filter(([, { steps }]) => [...steps.values()].some((set) => set?.has(name) ?? !hold));
-  const holders = thatMay(true);
-  return (holders.length === 1 ? holders : thatMay(false)).map(([runId]) => runId);
+  const runIds = atWork.map(([runId]) => runId);
+  const holders = runIds.filter((runId) => hasInHand(runId, path));
+  return holders.length === 1 ? holders : runIds.filter((runId) => hasInHand(runId, path, true));
 }
 
 /** Those of the other runs of a project that were at work at the same time. */

@@ -6,6 +6,7 @@ import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/di
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
 import {
+  hasInHand,
   hasOverlappingRootRunWindow,
   isNamedBeside,
   isNamedBy,
@@ -44,6 +45,8 @@ interface Writing {
   readonly by: readonly string[];
   /** The run that asks has read it as a whole. */
   readonly isRead?: true;
+  /** A command of the run that asks was at work. */
+  readonly isBesideCommand: boolean;
 }
 
 /** What somebody else did to a file: what stood there, and what stood there afterwards. */
@@ -60,7 +63,7 @@ export interface Authorship {
   readonly hasOtherWriter: boolean;
   /** Somebody has, and the agent has not read that. */
   readonly isPartlyUnseen: boolean;
-  /** A command of the run goes on in the background, and nobody can tell its texts from those of others. */
+  /** It is, and a command was at work, whose texts nobody can tell from those of others. */
   readonly isBesideCommand: boolean;
 }
 
@@ -74,14 +77,15 @@ export function whoWrote(
   const isOfOthers = ({ by }: Writing) => !by.includes(runId);
   const isOthersAlone = writings.length > 0 && writings.every(isOfOthers);
   const unread = writings.slice(writings.findLastIndex(({ isRead }) => isRead) + 1);
+  const isOwn =
+    isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId));
   return {
-    isOwn:
-      isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId)),
+    isOwn,
     hasOtherWriter:
       isNamedBeside(projectId, runId, path) ||
       writings.some(({ by }) => by.some((one) => one !== runId && one !== AUTHOR)),
     isPartlyUnseen: unread.some(isOfOthers),
-    isBesideCommand: !isNamedBy(runId, path) && Boolean(stepsAtWork(runId)?.size),
+    isBesideCommand: isOwn && writings.some((writing) => writing.isBesideCommand),
   };
 }
 
@@ -171,9 +175,11 @@ export function watchWriters(
       const last = known.at(-1);
       const found = last ? last.left : firstText(path);
       if (found?.hash === left?.hash) return;
+      const isBesideCommand = by.includes(runId) && !hasInHand(runId, path);
+      const writing = { left, by, isBesideCommand };
       // Save upon save is one step: of an hour's writing only the two ends are kept.
-      const isNext = last && !last.isRead && `${last.by}` === `${by}`;
-      writings.set(path, [...(isNext ? known.slice(0, -1) : known), { left, by }]);
+      const isNext = isDeepStrictEqual({ ...last, left }, writing);
+      writings.set(path, [...(isNext ? known.slice(0, -1) : known), writing]);
       if (by.length === 0 || by.includes(AUTHOR)) onOthers(path, left);
     },
     onAuthor: (path, left) => recent.set(path, left),

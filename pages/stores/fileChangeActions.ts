@@ -8,14 +8,12 @@ import { followDisk, typedDraft } from './documents/openDocument';
 import { flushEdits } from './documents/saveDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
-import { allChangesOf } from './fileChanges';
+import { allChangesOf, type FileChangeBatch } from './fileChanges';
 import type { ThreadMessage } from './messages/threadMessage';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
 import { pathsOf, type UndoFacts, undoQuestion } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
-
-type FileChangeBatch = readonly ProjectFileChange[];
 
 /** By their ids, the changes that do not stand any more, and what has become of them. */
 export type RevertedChanges = ReadonlyMap<string, '已撤销' | '不在原处' | '后来移走'>;

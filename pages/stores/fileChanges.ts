@@ -1,6 +1,8 @@
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { RunEvent } from '../../shared/records/runEvent';
 
+export type FileChangeBatch = readonly ProjectFileChange[];
+
 const fileChangeEvents = (events: readonly RunEvent[] = []) =>
   events.flatMap((event) => (event.type === 'file-change' ? [event] : []));
 

@@ -13,6 +13,8 @@ const change = (
   status: 'applied',
   ...(hasOtherWriter && { hasOtherWriter }),
 });
+const besideCommand = (one: ProjectFileChange) => ({ ...one, isBesideCommand: true as const });
+const mixed = { ...besideCommand(change('mixed.md')), isPartlyUnseen: true as const };
 const made = (...paths: string[]) => paths.map((path) => change(path, 'create'));
 
 test.each([
@@ -43,10 +45,10 @@ test.each([
     ['对 1 个文件', '不包括 a.md：'],
   ],
   [
-    'what was written beside a command in the background',
-    [{ ...change('a.md'), isBesideCommand: true as const }],
+    'what changed while a command was at work',
+    [...['1', '2', '3', '4'].map((path) => besideCommand(change(path))), mixed],
     {},
-    ['对 1 个文件', '后台命令运行时改动了 a.md，'],
+    ['对 5 个文件', '命令运行时改动了 mixed.md、1、2 和另外 2 个文件，'],
   ],
   ['what nobody can tell', [change('a.md')], { isUnattributed: true }, ['可能是另一个对话']],
 ])('before an undo of %s', (_what, changes, facts, expected) => {

@@ -1,6 +1,4 @@
-import type { ProjectFileChange } from '../../shared/records/file';
-
-type FileChangeBatch = readonly ProjectFileChange[];
+import type { FileChangeBatch } from './fileChanges';
 
 export interface UndoFacts {
   /** What the reply changed as well and is not taken back now, since another run wrote there too. */
@@ -34,14 +32,17 @@ export function undoQuestion(
     (path) => changes.findLast((change) => change.path === path)?.action === 'create',
   );
   const shared = pathsOf(changes.filter(({ hasOtherWriter }) => hasOtherWriter));
-  const unsure = pathsOf(changes.filter(({ isBesideCommand }) => isBesideCommand));
+  const besideCommands = changes.filter(({ isBesideCommand }) => isBesideCommand);
+  // Named first are those in which somebody else is known to have written.
+  const mixed = besideCommands.filter(({ isPartlyUnseen }) => isPartlyUnseen);
+  const unsure = pathsOf([...mixed, ...besideCommands]);
   const kept = pathsOf(leftOut);
   return [
     `${what}若文件已被之后的操作改动，会自动跳过以避免覆盖新内容。`,
     deleted.length > 0 && `若之后没有改动，将删除 ${named(deleted)}，「重新应用」可以找回。`,
     shared.length > 0 && `另一个对话同时写过 ${named(shared)}，它写下的内容可能一起撤销。`,
     unsure.length > 0 &&
-      `后台命令运行时改动了 ${named(unsure)}，别的程序同时写下的内容也会撤销，「重新应用」可以找回。`,
+      `命令运行时改动了 ${named(unsure)}，别的程序同时写下的内容可能一起撤销，「重新应用」可以找回。`,
     kept.length > 0 && `不包括 ${named(kept)}：另一个对话同时写过，可以在文件那一行单独撤销。`,
   ]
     .filter(Boolean)

@@ -60,7 +60,7 @@ export interface ProjectFileChange {
   readonly hasOtherWriter?: true;
   /** Another program has written to the file meanwhile as well, and the agent has not read that. */
   readonly isPartlyUnseen?: true;
-  /** A command went on in the background meanwhile: what others have written counts as its work. */
+  /** A command was at work meanwhile: what others wrote beside it counts as its work. */
   readonly isBesideCommand?: true;
   /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */
   readonly isGarbled?: true;

@@ -69,7 +69,8 @@ export function attributeProjectFileChanges(
       ...change,
       ...(hasOtherWriter && { hasOtherWriter }),
       ...(isPartlyUnseen && { isPartlyUnseen }),
-      ...(isBesideCommand && { isBesideCommand }),
+      // A new file goes away as a whole, and its author is told so.
+      ...(isBesideCommand && change.action !== 'create' && { isBesideCommand }),
     };
   });
   const isOwn = ({ path }: ProjectFileChange) => whoWrote(path).isOwn;

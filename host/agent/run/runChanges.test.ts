@@ -125,6 +125,10 @@ const writers = {
       async () => {},
       () => appendFile(chapter(), '甲'),
     ),
+  'what a command of 甲 began': async ({ own }: Runs) => {
+    await takeStep(own, 'setsid -f x', async () => {});
+    await appendFile(chapter(), '甲');
+  },
   '甲 without a word of it': async ({ own }: Runs) => {
     const { end } = await openTurn(own, false);
     await appendFile(chapter(), '甲');
@@ -177,6 +181,7 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   [[], ['another program'], 'unconfirmed', '雾'],
   [[], ['乙 by a command', 'another program'], 'unconfirmed, and another’s', '雾'],
   [[], ['甲 in the background'], 'its own', '雾'],
+  [[], ['what a command of 甲 began'], 'its own', '雾'],
   [[], ['甲 without a word of it'], 'its own', '雾'],
   [[], ['another program while 甲 makes ready'], 'unconfirmed', '雾'],
   [[], ['another program while 甲 asks its author'], 'unconfirmed', '雾'],
@@ -212,19 +217,21 @@ test.each<[before: Writer[], meanwhile: Writer[], told: string, left: string]>([
   expect(await read()).toBe(left);
 });
 
-test.each([
-  ['x', undefined],
-  ['setsid -f x', true],
+test.each<[Writer, true | undefined]>([
+  ['甲', undefined],
+  ['甲 by a command', true],
+  ['甲 in the background', true],
+  ['what a command of 甲 began', true],
 ])(
-  'once the agent has run %s, its author is told that others may have written: %s',
-  async (step, isTold) => {
+  'after the work of %s, its author is told that others may have written: %s',
+  async (writer, isTold) => {
     await writeFile(chapter(), '雾');
-    const run = begin();
-    const files = await follow(run);
-    await takeStep(run, step, () => appendFile(chapter(), '甲'));
-    const { changes } = await findChanges(run, files);
+    const own = begin();
+    const files = await follow(own);
+    await writers[writer]({ own, other: begin });
+    const { changes } = await findChanges(own, files);
     await files.end();
-    endRootRunWindow(run.id);
+    endRootRunWindow(own.id);
     expect(changes).toMatchObject([{ path: PATH }]);
     expect(changes[0]?.isBesideCommand).toBe(isTold);
   },

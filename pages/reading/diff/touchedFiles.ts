@@ -54,17 +54,10 @@ export function groupChangesByPath(changes: readonly ProjectFileChange[]): Touch
 export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
   groupChangesByPath(changesOf(events).filter(({ path }) => !isImagePath(path)));
 
-const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } as const;
-
-export const fileActionLabel = (action: ProjectFileChange['action']): string =>
-  ACTION_LABELS[action];
-
-/** Whether another run wrote to the file as well, while the reply was at work. */
-export const hasOtherWriter = ({ changes }: Pick<TouchedFile, 'changes'>): boolean =>
-  changes.some((change) => change.hasOtherWriter);
+export const fileActionLabels = { create: '新增', delete: '删除', modify: '修改' } as const;
 
 export function changeActionLabel({ changes }: Pick<TouchedFile, 'changes'>): string {
   const has = (action: ProjectFileChange['action']) =>
     changes.some((change) => change.action === action);
-  return fileActionLabel(has('create') ? 'create' : has('delete') ? 'delete' : 'modify');
+  return fileActionLabels[has('create') ? 'create' : has('delete') ? 'delete' : 'modify'];
 }

@@ -1,10 +1,6 @@
 import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
-import {
-  changeActionLabel,
-  hasOtherWriter,
-  type TouchedFile,
-} from '../../reading/diff/touchedFiles';
+import { changeActionLabel, type TouchedFile } from '../../reading/diff/touchedFiles';
 import { revertedState } from '../../reading/diff/useRevertedChanges';
 import type { RevertedChanges } from '../../stores/fileChangeActions';
 import { UndoButtons } from './UndoButtons';
@@ -22,7 +18,7 @@ export function TouchedFileRow({
   readonly onOpen: (path: string) => void;
 }) {
   const { path, changes } = file;
-  const isShared = hasOtherWriter(file);
+  const isShared = changes.some((change) => change.hasOtherWriter);
   const state = revertedState(reverted, file);
   const isGarbled = changes.some((change) => change.isGarbled);
   return (

@@ -2,8 +2,7 @@ import type { ProjectFileChange } from '../../../shared/records/file';
 import { Button } from '../../kit/Button';
 import { useConversationStore } from '../../stores/conversationStore';
 import type { RevertedChanges } from '../../stores/fileChangeActions';
-
-type FileChangeBatch = readonly ProjectFileChange[];
+import type { FileChangeBatch } from '../../stores/fileChanges';
 
 /**
  * The way back for what stands of the changes, and the way there again for what was taken back. Of
