@@ -50,11 +50,11 @@ test('what the author took back stays marked so the next day, until it is put in
   // Somebody has written to the file since, and nothing in it tells of the undo. An earlier change stays.
   const today = await openPage();
   const both = [{ ...change, id: '0' }, change];
-  today.revertChangedFiles(both);
+  await today.revertChangedFiles(both);
   await today.confirm();
   const tomorrow = await openPage();
   expect([...(await tomorrow.findRevertedChanges(both))]).toEqual([['1', '已撤销']]);
-  tomorrow.applyChangedFiles([change]);
+  await tomorrow.applyChangedFiles([change]);
   await tomorrow.confirm();
   expect((await (await openPage()).findRevertedChanges([change])).size).toBe(0);
 });

@@ -8,11 +8,11 @@ import { followDisk, typedDraft } from './documents/openDocument';
 import { flushEdits } from './documents/saveDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
-import { allChangesOf, type FileChangeBatch } from './fileChanges';
+import { allChangesOf, type FileChangeBatch, pathsOf } from './fileChanges';
 import type { ThreadMessage } from './messages/threadMessage';
 import { readJsonEntry, writeEntry } from './pageStorage';
 import { useProjectSiteStore } from './projectSiteStore';
-import { pathsOf, type UndoFacts, undoQuestion } from './undoQuestion';
+import type { UndoFacts } from './undoQuestion';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** By their ids, the changes that do not stand any more, and what has become of them. */
@@ -21,8 +21,8 @@ export type RevertedChanges = ReadonlyMap<string, '已撤销' | '不在原处' |
 /** What an author does with the changes that a reply has made. */
 export interface FileChangeActions {
   reviewChangedFiles(changes: FileChangeBatch, focusPath?: string): void;
-  revertChangedFiles(changes: FileChangeBatch, facts?: UndoFacts): void;
-  applyChangedFiles(changes: FileChangeBatch): void;
+  revertChangedFiles(changes: FileChangeBatch, facts?: UndoFacts): Promise<void>;
+  applyChangedFiles(changes: FileChangeBatch): Promise<void>;
   findRevertedChanges(changes: FileChangeBatch): Promise<RevertedChanges>;
 }
 
@@ -39,13 +39,14 @@ const takenBack = ({ previousContent, nextContent, ...change }: ProjectFileChang
 const directions = {
   revert: {
     title: '撤销本次文件变更',
-    question: undoQuestion,
+    question: async (changes: FileChangeBatch, facts?: UndoFacts) =>
+      (await import('./undoQuestion')).undoQuestion(changes, facts),
     verb: '撤销',
     event: 'file_change_reverted',
   },
   apply: {
     title: '重新应用文件变更',
-    question: (changes: FileChangeBatch) =>
+    question: async (changes: FileChangeBatch) =>
       `将尝试重新应用这条回复对 ${pathsOf(changes).length} 个文件的本地修改。若文件已在撤销后被改动，会自动跳过以避免覆盖新内容。`,
     verb: '重新应用',
     event: 'file_change_applied',
@@ -142,15 +143,16 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
   };
 
   const ask =
-    (direction: keyof typeof directions) => (changes: FileChangeBatch, facts?: UndoFacts) => {
+    (direction: keyof typeof directions) => async (changes: FileChangeBatch, facts?: UndoFacts) => {
       const { selectedProject } = get();
       if (!selectedProject || changes.length === 0) return;
       const { title, question, verb } = directions[direction];
+      const description = await question(changes, facts);
       set({
         dialogRequest: {
           kind: 'confirm',
           title,
-          description: question(changes, facts),
+          description,
           confirmText: verb,
           destructive: direction === 'revert',
           onConfirm: () => change(direction, selectedProject.id, changes),

@@ -10,6 +10,10 @@ const fileChangeEvents = (events: readonly RunEvent[] = []) =>
 export const changesOf = (events?: readonly RunEvent[]): ProjectFileChange[] =>
   fileChangeEvents(events).flatMap(({ changes }) => changes);
 
+export const pathsOf = (changes: FileChangeBatch): string[] => [
+  ...new Set(changes.map(({ path }) => path)),
+];
+
 export const changedPathsOf = (events?: readonly RunEvent[]): string[] =>
   changesOf(events).map(({ path }) => path);
 

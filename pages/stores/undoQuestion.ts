@@ -1,4 +1,4 @@
-import type { FileChangeBatch } from './fileChanges';
+import { type FileChangeBatch, pathsOf } from './fileChanges';
 
 export interface UndoFacts {
   /** What the reply changed as well and is not taken back now, since another run wrote there too. */
@@ -8,10 +8,6 @@ export interface UndoFacts {
 }
 
 const NAMED = 3;
-
-export const pathsOf = (changes: FileChangeBatch): string[] => [
-  ...new Set(changes.map(({ path }) => path)),
-];
 
 function named(paths: readonly string[]): string {
   const names = paths.slice(0, NAMED).join('、');

@@ -615,7 +615,7 @@ test.each([
   const store = { selectedProject: { id: '雾渡' }, showNotice() {}, refreshProjectData: quiet };
   const set = vi.fn<ConversationStoreAccess['set']>();
   const get = () => store as unknown as ReturnType<ConversationStoreAccess['get']>;
-  fileChangeActions({ get, set, writeState: set }).revertChangedFiles([
+  await fileChangeActions({ get, set, writeState: set }).revertChangedFiles([
     { id: '1', action: 'create', path: CHAPTER, nextContent: '雾。', status: 'applied' },
   ]);
   const dialog = set.mock.lastCall?.[0].dialogRequest;
