@@ -138,6 +138,23 @@ test('a list drops nobody by itself, and what has no effect is said', async () =
   expect(archive?.manuscript?.chapterIndex).toMatchObject([{ number: 1, status: 'done' }]);
 });
 
+test('a part of a rule may be left out of a list and deleted as well', async () => {
+  const { id, folderPath } = await createProject({ name: '雾港' });
+  await writeDocuments(folderPath, { '设定/雾港.md': '# 雾港\n## 风俗\n- 开灯节：点灯\n' });
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  const drop = (part: string) =>
+    edits({ path: `/archive/settings/rules[雾港]/subrules[${part}]`, op: 'delete' });
+  const rules = [{ title: '雾港', subrules: [{ title: '开灯节' }] }];
+  const report = (part: string) =>
+    updateProjectSite(id, runId, { settings: { rules }, ...drop(part) });
+  await expect(report('风格')).rejects.toThrow('要删除的行不存在：风格');
+  await report('风俗');
+  await applyPendingProjectSiteUpdate(id, runId, '');
+  const { settings } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(settings?.rules).toMatchObject(rules);
+});
+
 test('a chapter that was just written counts before the round ends', async () => {
   const { id, folderPath } = await createProject({ name: '分卷' });
   await writeDocuments(folderPath, { '正文/卷一/第1章.md': '一' });

@@ -107,7 +107,9 @@ export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate)
     ...(drama && { drama }),
     ...(result?.cover && { cover: result.cover }),
   };
-  const edited = applyProjectSiteEdits(merged, edits.flatMap(withAllowedWords));
+  // A list that leaves out a part of a rule has dropped it already.
+  const left = edits.filter((edit) => isGone(domain, edit) || !isGone(merged, edit));
+  const edited = applyProjectSiteEdits(merged, left.flatMap(withAllowedWords));
   const faults = findNewFaults(domain, edited.domain);
   const tooMany = listOf(edited.domain.todos).length > MAX_DOMAIN_TODOS;
   const errors = [
@@ -122,9 +124,8 @@ export function applyArchiveUpdate(domain: ProjectDomain, update: ArchiveUpdate)
   }
   const called = callOthersAsNow(cleaned);
   const archive = withPlainTitle(called.archive);
-  const isRearranged = edits.length > 0;
   return {
-    domain: { ...called, archive: isRearranged ? withCharacterVisuals(archive) : archive },
+    domain: { ...called, archive: edits.length > 0 ? withCharacterVisuals(archive) : archive },
     errors,
   };
 }
