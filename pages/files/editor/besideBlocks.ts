@@ -59,11 +59,10 @@ export const dataStaysOnTop = $prose(
           const isAbove = selection instanceof GapCursor && selection.from === 0;
           return isAbove ? tr.setSelection(NodeSelection.create(doc, 0)) : null;
         }
-        let place = -1;
-        doc.forEach((block, at) => {
-          if (block === data) place = at;
-        });
-        return place < 0 ? null : tr.delete(place, place + data.nodeSize).insert(0, data);
+        const index = doc.children.indexOf(data);
+        if (index < 0) return null;
+        const place = doc.resolve(0).posAtIndex(index);
+        return tr.delete(place, place + data.nodeSize).insert(0, data);
       },
     }),
 );

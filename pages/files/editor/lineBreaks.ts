@@ -1,6 +1,6 @@
 import { hardbreakSchema } from '@milkdown/kit/preset/commonmark';
 import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model';
-import type { EditorState, Transaction } from '@milkdown/kit/prose/state';
+import type { EditorState, Selection, Transaction } from '@milkdown/kit/prose/state';
 import { canSplit } from '@milkdown/kit/prose/transform';
 
 /**
@@ -58,18 +58,17 @@ export function withPastedParagraphs({ content, openStart, openEnd }: Slice): Sl
   return new Slice(Fragment.from(blocks), openStart, openEnd);
 }
 
+export const isBeforeHeading = ({ $from, empty }: Selection): boolean =>
+  empty && $from.parentOffset === 0 && $from.parent.type.name === 'heading';
+
 /** Shift and Enter: a line break, and behind another one a new paragraph. */
 export function breakLine({ selection, schema, tr }: EditorState): Transaction | undefined {
   const { $from, from, empty } = selection;
   if (!$from.parent.inlineContent || $from.parent.type.spec.code) return undefined;
   const isSecond = empty && isLineBreak($from.nodeBefore) && canSplit(tr.doc, from);
-  if (isSecond)
-    return tr
-      .delete(from - 1, from)
-      .split(from - 1)
-      .scrollIntoView();
+  if (isSecond) tr.delete(from - 1, from).split(from - 1);
   // A heading goes down by a line, and stays one.
-  if ($from.parent.type.name === 'heading' && $from.parentOffset === 0 && empty)
-    return tr.insert($from.before(), schema.node('paragraph')).scrollIntoView();
-  return tr.replaceSelectionWith(schema.node('hardbreak'), false).scrollIntoView();
+  else if (isBeforeHeading(selection)) tr.insert($from.before(), schema.node('paragraph'));
+  else tr.replaceSelectionWith(schema.node('hardbreak'), false);
+  return tr.scrollIntoView();
 }

@@ -11,6 +11,7 @@ import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import {
   emphasisUnderscoreInputRule,
+  headingKeymap,
   insertHrInputRule,
   strongInputRule,
 } from '@milkdown/kit/preset/commonmark';
@@ -31,7 +32,7 @@ import { dataStaysOnTop, writeBehindNewRule, writeBesideSelected } from './besid
 import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './editorMenus';
-import { headingGoesWithSection, headingIsOneLine } from './headings';
+import { soundHeadings, takeHeadingSigns } from './headings';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
@@ -115,6 +116,8 @@ function configure(ctx: Ctx): void {
     join: [joinSpace],
     handlers: soundHandlers(options.handlers ?? {}),
   }));
+  // Delete before a heading would take its signs, one by one, and not its first letter.
+  ctx.update(headingKeymap.key, (keys) => ({ ...keys, DowngradeHeading: { shortcuts: [] } }));
   // Each text that stood in the editor is found again by the steps before it: none may be forgotten.
   ctx.set(historyProviderConfig.key, { depth: Number.MAX_SAFE_INTEGER });
   ctx.update(pasteRulesCtx, (rules) => [
@@ -199,8 +202,8 @@ export async function openRichEditor(
       .use(redoWithCapsLock)
       .use(writeBehindNewRule)
       .use(dataStaysOnTop)
-      .use(headingGoesWithSection)
-      .use(headingIsOneLine)
+      .use(takeHeadingSigns)
+      .use(soundHeadings)
       .use(drawnRule)
       .use(typedMarks)
       .use(rememberCut)
