@@ -105,8 +105,7 @@ function findRow(list: readonly unknown[], selector: string): number {
     const chapter = list.findIndex(isMeant);
     return chapter === list.findLastIndex(isMeant) ? chapter : refuseNumber(asNumber);
   }
-  const position = Number(selector);
-  return position < list.length && list[position] !== DELETED ? position : -1;
+  return asNumber < list.length && list[asNumber] !== DELETED ? asNumber : -1;
 }
 
 /** The value at a path, or nothing where the archive has none. */
@@ -366,7 +365,6 @@ export const wordErrors = (errors: readonly ProjectSiteEditError[]): string =>
 
 export interface ProjectSiteEditResult {
   readonly domain: Record<string, unknown>;
-  readonly applied: readonly { readonly path: string; readonly op: string }[];
   readonly errors: readonly ProjectSiteEditError[];
 }
 
@@ -376,7 +374,6 @@ export interface ProjectSiteEditResult {
  */
 export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectSiteEditResult {
   const copy = isRecord(domain) ? structuredClone(domain) : {};
-  const applied: { path: string; op: string }[] = [];
   const errors: ProjectSiteEditError[] = [];
   for (const item of listOf(edits)) {
     if (!isRecord(item) || typeof item.path !== 'string') {
@@ -388,10 +385,9 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
     const value = item.value === undefined ? item.fields : item.value;
     try {
       applyWhole(copy, { path, op, value });
-      applied.push({ path, op });
     } catch (error) {
       errors.push({ path, error: messageOf(error) });
     }
   }
-  return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
+  return { domain: closeGaps(copy) as Record<string, unknown>, errors };
 }

@@ -72,9 +72,7 @@ export const findLeftOut = (
 const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unknown[]): unknown[] =>
   incoming.map((item) => {
     const known = findSkeletonMatch(base, item);
-    if (!isRecord(item) || !isRecord(known)) return item;
-    const missing = Object.entries(known).filter(([key]) => !Object.hasOwn(item, key));
-    return { ...item, ...Object.fromEntries(missing) };
+    return isRecord(item) && isRecord(known) ? { ...known, ...item } : item;
   });
 
 /** Puts rows into a list that lacks them, each behind the one that it follows in their own order. */
