@@ -217,7 +217,9 @@ export function knowAgain<T extends Told>(
     const was = formerOf(thing);
     if (was && presentOf(was) === thing) know(thing, was);
   }
-  pair(({ source }) => placeKey(source), isOther);
+  // A document that tells of one thing alone tells of the same under another heading.
+  const files = groupBy([...before, ...now], ({ source }) => source?.file);
+  pair(({ source }) => (files.get(source?.file)?.length === 2 ? source?.file : ''), isOther);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

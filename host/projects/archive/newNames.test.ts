@@ -956,3 +956,19 @@ test('the outline of a whole work is no volume once it tells only of the volumes
   }
   expect((await archive())?.plot?.volumes?.map(({ title }) => title)).toEqual(['卷一']);
 });
+
+test('a rule that is only a table keeps what the agent has read in it under a new heading', async () => {
+  const table = '| 规则 | 内容 |\n| --- | --- |\n| 工资帽 | 一个月八万 |\n';
+  await write({ '设定/赛制.md': `# 赛制\n${table}`, '设定/县城.md': '# 县城\n一条河。\n' });
+  await refreshProjectDomain(project.id);
+  const subrules = [{ title: '工资帽', note: '一个月八万' }];
+  await edit({ path: '/archive/settings/rules[赛制]', value: { note: '五条。', subrules } });
+  await write({ '设定/赛制.md': `# 联赛规矩\n${table}` });
+  await rescanProjectDomain(project.id);
+  const rules = (await archive())?.settings?.rules?.map(({ title, note }) => [title, note]);
+  expect(rules).toEqual([
+    ['县城', '一条河。'],
+    ['联赛规矩', '五条。'],
+  ]);
+  expect((await archive())?.settings?.rules?.[1]?.subrules).toEqual(subrules);
+});
