@@ -105,7 +105,7 @@ export function contradict(one: Told, { trait: other }: Told): boolean {
 }
 
 const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
-  new Set((facts ?? trait).split('\n').filter(Boolean));
+  new Set(factsIn([facts ?? trait]).match(/.+/g));
 
 /** How much is told of both. */
 export function countFacts(one: Told, other: Told): number {

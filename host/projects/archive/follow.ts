@@ -52,12 +52,13 @@ function renamedAmong(met: readonly Met[]): readonly Met[] {
 
 /**
  * What the agent has found in a document goes along with it. When this no longer lists it, it is where the only other
- * one does in the same section.
+ * one does in the same section, or in any if that is gone.
  */
 function goAlong(met: readonly Met[], { listed }: Skeleton) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
   const filesWith = (name: string) => new Set(listed.get(name)?.map(({ source }) => source?.file));
-  const sectionNow = ({ file, heading }: ArchiveSource, name: string) => {
+  const sectionNow = ({ file, heading: before }: ArchiveSource, name: string) => {
+    const heading = filesWith(before).size > 0 ? before : name;
     const own = filesWith(name);
     const [only, ...others] = [...filesWith(heading)].filter((one) => own.has(one));
     return only && others.length === 0 && !own.has(file) ? { file: only, heading } : undefined;

@@ -18,15 +18,15 @@ function listedIn(line: string, file: string, known: ReadonlySet<string>): reado
   const cells = withoutBold(withoutLinks(line))
     .split('|')
     .map((cell) => cell.replace(MARKS, ''));
-  const facts = cells.join('\n');
   return cells.flatMap((text) => {
-    const names = /^(([^\s，,：:（(]+)[^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text)?.slice(1) ?? [];
-    const meant = [text, ...names].filter((name) => known.has(name));
-    return [...new Set(meant)].map((name) => ({
+    const [, begin = '', inBrackets = ''] = /^([^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text) ?? [];
+    const names = new Set([text, begin, ...begin.split(/\s+/), inBrackets]);
+    const meant = [...names].filter((name) => known.has(name));
+    return meant.map((name) => ({
       key: name,
       name,
       trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
-      facts,
+      facts: cells.join('\n'),
       source: { file, heading: name },
     }));
   });

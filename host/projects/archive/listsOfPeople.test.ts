@@ -56,3 +56,43 @@ test('a list of people that the agent has read is nobody, also when its author s
   expect(await people()).toEqual([...split, `沈明珠 ${own}`].sort());
   await deleteProject(id);
 });
+
+test('people of a team stay while a table has them, whatever document comes and goes', async () => {
+  const { id, folderPath } = await createProject({ name: '县队' });
+  const people = async () => {
+    await rescanProjectDomain(id);
+    const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
+    return characters?.roles?.map(({ name, source }) => `${name} ${source?.file}`).sort();
+  };
+  const team = '| 号码 | 姓名 | 来历 |\n| --- | --- | --- |\n';
+  const rows = '| 2 | 冯家兴 | 体育老师，爱迟到 |\n| 31 | 韦小燕 | 剪了短发混进来的姑娘 |\n';
+  const own = '人物/许小满.md';
+  const hero = '# 许小满\n- 动机：踢出县城。\n';
+  await writeDocuments(folderPath, { '球队/名单.md': `# 县队名单\n${team}${rows}`, [own]: hero });
+  const role = (name: string, title: string) => ({
+    name,
+    title,
+    source: { file: '球队/名单.md', heading: '县队名单' },
+  });
+  const value = [role('冯家兴', '2号，体育老师'), role('韦小燕', '31号，剪了短发混进来的姑娘')];
+  const edits = [{ path: '/archive/characters/roles', op: 'append', value }];
+  await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+
+  await rm(join(folderPath, '球队/名单.md'));
+  const father = '- 动机：不让儿子踢球。\n- 性格：闷，手巧。\n';
+  await writeDocuments(folderPath, {
+    '球队/一线队.md': `# 一线队\n${team}${rows}`,
+    '人物/韦小燕.md': '# 韦小燕\n- 动机：踢一场有观众的球。\n',
+    '人物/许守田.md': `# 许守田\n许小满的父亲。\n${father}`,
+  });
+  const first = '冯家兴 球队/一线队.md';
+  const documented = [`许小满 ${own}`, '许守田 人物/许守田.md', '韦小燕 人物/韦小燕.md'];
+  expect(await people()).toEqual([first, ...documented].sort());
+
+  await rm(join(folderPath, '人物/韦小燕.md'));
+  await rm(join(folderPath, '人物/许守田.md'));
+  await writeDocuments(folderPath, { [own]: `${hero}\n## 父亲 许守田\n${father}` });
+  const listed = [first, '韦小燕 球队/一线队.md', `许小满 ${own}`, `许守田 ${own}`];
+  expect(await people()).toEqual(listed.sort());
+  await deleteProject(id);
+});

@@ -188,7 +188,9 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
         list === 'volumes' &&
         volumeNumber(row.title) === undefined &&
         places.every((place) => place.source?.file === source?.file);
-      return one !== undefined && (isTitle || !isListed({ ...one, source }, skeleton.listed));
+      // A table tells what the agent has read in it, and not what stood in a document of one's own.
+      const facts = [row.name && row.title, row.motivation, one?.facts ?? one?.trait].join('\n');
+      return one && (isTitle || !isListed({ ...one, facts, source }, skeleton.listed));
     };
     const documented = new Set(read.map(keyOf));
     const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
