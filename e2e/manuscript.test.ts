@@ -362,18 +362,28 @@ test('words from the middle of one of three thousand chapters are found, and the
 
 test('a passage stays where it is when its reader begins to write, and on the way back', async () => {
   const { page } = workbench;
-  const nights = Array.from({ length: 60 }, (_, night) => `第${night}夜，雾来了。`);
+  const nights = Array.from({ length: 60 }, (_, night) => `第${night}夜，${'雾来了。'.repeat(40)}`);
   agentWrites(`# 渡口\n\n- 桥\n  - 灯\n\n${nights.join('\n\n')}`, OTHER);
   await open(OTHER);
   const line = page.locator('.file-scroll p', { hasText: '第30夜' });
+  const width = () => line.evaluate((element) => element.clientWidth);
+  const besideTree = await width();
   await line.click();
-  await button('显示文件列表').waitFor();
+  await expect.poll(width).toBeGreaterThan(besideTree);
   const top = () => line.evaluate((element) => element.getBoundingClientRect().top);
   const before = await top();
   for (const name of ['退出阅读视图', '阅读视图']) {
     await button(name).click();
     await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2);
   }
+
+  // A dialog hides the tree as well, and its lines get longer behind it.
+  await button('显示文件列表').click();
+  await expect.poll(width).toBe(besideTree);
+  await button('搜索').click();
+  await expect.poll(width).toBeGreaterThan(besideTree);
+  await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(100);
+  await page.keyboard.press('Escape');
 });
 
 test('a line that was found is there for whoever begins to write, though the tree goes', async () => {

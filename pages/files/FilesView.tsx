@@ -22,7 +22,6 @@ import { ReadOnlyChip, SaveState } from './SaveState';
 import { FileTree } from './tree/FileTree';
 import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
-import { useSteadyText } from './useSteadyText';
 import { type ViewMode, viewModeOf } from './viewMode';
 
 /** The way in which the author looks at a file, until another one is opened. */
@@ -76,7 +75,6 @@ export function FilesView({
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
   const [found, setFound] = useState<FoundLine>();
   useKeptPlace(viewer, `${project.id}:${openedAs(file)}`, mode, found);
-  useSteadyText(viewer);
 
   // The tab that was left has its text saved. The one that is shown kept its document meanwhile, and
   // the agent may have written to that.

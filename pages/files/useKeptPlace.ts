@@ -69,6 +69,11 @@ function findPassage(scroller: HTMLElement, { index, text }: Passage): Element |
   return paragraphs[index];
 }
 
+const placeIn = (scroller: HTMLElement): Place => ({
+  share: scroller.scrollTop / Math.max(1, roomOf(scroller)),
+  passage: passageIn(scroller),
+});
+
 /** A page breaks its lines anew where it gets another width, as when the tree goes. */
 function scrollTo(scroller: HTMLElement, { share, passage }: Place): void {
   const box = passage && findPassage(scroller, passage)?.getBoundingClientRect();
@@ -93,12 +98,24 @@ export function useKeptPlace(
     const element = viewer.current;
     const note = ({ target }: Event) => {
       if (!element || target !== scrollerIn(element) || !(target instanceof HTMLElement)) return;
-      const share = target.scrollTop / Math.max(1, roomOf(target));
-      const place: Place = { share, passage: passageIn(target) };
-      writeEntry(keyOf(shown.current), JSON.stringify(place));
+      writeEntry(keyOf(shown.current), JSON.stringify(placeIn(target)));
+    };
+    // A document takes the room of the tree a moment after the press that hid it.
+    let before: Place = { share: 0 };
+    const keep = ({ type, target, propertyName }: TransitionEvent) => {
+      if (!(target instanceof Element && propertyName.startsWith('margin'))) return;
+      const scroller = target.matches('.prose') && target.closest<HTMLElement>('.file-scroll');
+      if (scroller && type === 'transitionrun') before = placeIn(scroller);
+      else if (scroller && before.share > 0) scrollTo(scroller, before);
     };
     element?.addEventListener('scrollend', note, { capture: true, passive: true });
-    return () => element?.removeEventListener('scrollend', note, { capture: true });
+    element?.addEventListener('transitionrun', keep);
+    element?.addEventListener('transitionend', keep);
+    return () => {
+      element?.removeEventListener('scrollend', note, { capture: true });
+      element?.removeEventListener('transitionrun', keep);
+      element?.removeEventListener('transitionend', keep);
+    };
   }, [viewer]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each mode is another page to scroll.
