@@ -376,6 +376,11 @@ test('a passage stays where it is when its reader begins to write, and on the wa
     await button(name).click();
     await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2);
   }
+  // The next key turns the page, and does not press the switch again.
+  await page.keyboard.press('Space');
+  await expect.poll(top).toBeLessThan(before - 100);
+  await page.keyboard.press('Shift+Space');
+  await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2);
 
   // A dialog hides the tree as well, and its lines get longer behind it.
   await button('显示文件列表').click();

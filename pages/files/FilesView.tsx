@@ -1,5 +1,6 @@
 import { BookOpen, CodeXml, Download, Eye, FolderTree } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { isMarkdownPath } from '../../shared/fileKinds';
 import { isCloudId } from '../../shared/isCloudId';
 import type { ListedProject } from '../bridge/projectOperations';
@@ -71,6 +72,11 @@ export function FilesView({
   const reason = file ? readOnlyReason(file) : undefined;
   const isReadOnly = !projectCapabilities(project.id).editFiles || reason !== undefined;
   const [mode, chooseMode] = useViewMode(file, isReadOnly);
+  const turnTo = (next: ViewMode) => {
+    flushSync(() => chooseMode(next));
+    // Space and the page keys turn the pages now, and no longer press the switch.
+    if (next === 'read') viewer.current?.querySelector<HTMLElement>('.file-scroll')?.focus();
+  };
   const isChangedOnDisk = file !== null && pendingPath === file.path;
   const status = useAutosave(file, draft, isEditable, isChangedOnDisk);
   const [found, setFound] = useState<FoundLine>();
@@ -98,9 +104,7 @@ export function FilesView({
     <>
       <div className="file-bar">
         <Breadcrumb projectName={project.name} file={file} folder={folder} />
-        {file && (
-          <ViewSwitches file={file} mode={mode} isReadOnly={isReadOnly} onChoose={chooseMode} />
-        )}
+        {file && <ViewSwitches file={file} mode={mode} isReadOnly={isReadOnly} onChoose={turnTo} />}
         {file && isCloudId(project.id) && (
           <IconButton
             icon={Download}

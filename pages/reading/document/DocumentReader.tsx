@@ -201,6 +201,7 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
     <div
       className={classes('file-scroll', style.reader, className)}
       ref={reader}
+      tabIndex={-1}
       onCopy={copyShown}
     >
       <div className={classes('progress', style.progress)}>
