@@ -82,6 +82,13 @@ test('the chapter that is open stays open while the agent writes another', async
   expect(await page.evaluate(() => (window as unknown as { seen: object }).seen)).toEqual({
     emptied: 0,
   });
+
+  await rail.getByRole('button', { name: /^第 296 章/ }).click();
+  await text.getByRole('heading', { name: '第296章 渡口296' }).waitFor();
+  await rail.getByRole('button', { name: /^第 297 章/ }).click();
+  await text.getByRole('heading', { name: '第297章 渡口297' }).waitFor();
+  const offset = () => text.evaluate(({ scrollTop }) => Math.abs(scrollTop - 400));
+  await expect.poll(offset).toBeLessThan(2);
 });
 
 test('the keys reach every chapter, and words written by hand are counted on the way back', async () => {

@@ -1,5 +1,6 @@
-import { useMemo } from 'react';
+import { useMemo, useRef } from 'react';
 import { countChapterWords } from '../../../lib/manuscript';
+import { useKeptPlace } from '../../files/useKeptPlace';
 import { DocumentReader } from '../../reading/document/DocumentReader';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
@@ -41,8 +42,11 @@ export function ChapterReader({
     [content, current],
   );
   const target = current?.target;
+  const viewer = useRef<HTMLElement>(null);
+  const projectId = useProjectSiteStore((site) => site.projectId);
+  useKeptPlace(viewer, `${projectId}:${chapter?.path}`, 'read');
   return (
-    <section className="desk-main" aria-label="正文">
+    <section className="desk-main" aria-label="正文" ref={viewer}>
       <header className="desk-head">
         <h2 className="cut grow">{deskTitle(chapter, notes)}</h2>
         {chapter && (
