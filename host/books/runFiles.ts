@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { isFilledText, isRecord, rawTextOf } from '../../shared/jsonValues';
 import type {
   ChapterRange,
+  DeconstructionRunInput,
   DeconstructionStatus,
   DeconstructionTask,
 } from '../../shared/records/deconstruction';
@@ -46,6 +47,9 @@ export interface StoredRun {
 
 export const runDirOf = (bookRoot: string, runId: string): string =>
   join(bookRoot, RUNS_DIR, runId);
+
+export const runDirFromInput = ({ indexPath }: DeconstructionRunInput, runId: string): string =>
+  runDirOf(dirname(indexPath), runId);
 
 export const statusPath = (runDir: string): string => join(runDir, 'status.json');
 

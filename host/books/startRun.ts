@@ -22,7 +22,7 @@ import { scanBatchProgress } from './progress';
 import { findReadBatches, takeOverBatches } from './readBatches';
 import { readRenumberings } from './renumbering';
 import { finishAfterFailure, finishAfterReply } from './runEnd';
-import { readRuns, runDirOf } from './runFiles';
+import { readRuns, runDirFromInput, runDirOf } from './runFiles';
 import { heldStatus, keepStatus } from './runStatus';
 import { versionDirOf } from './versionDirs';
 import { ensureLibraryDirectory, toDocument, writeLibraryFile } from './writeFailures';
@@ -48,7 +48,7 @@ async function createRun(
   phase: DeconstructionStatus['phase'],
 ): Promise<DeconstructionStatus> {
   const bookRoot = dirname(input.indexPath);
-  const runDir = runDirOf(bookRoot, runId);
+  const runDir = runDirFromInput(input, runId);
   const outputDir = join(bookLibraryRoot(), '.runs', runId);
   await ensureLibraryDirectory(runDir, '创建拆解目录');
   await writeLibraryFile(join(runDir, 'input.json'), toDocument(input), '写入拆解输入');

@@ -1,24 +1,25 @@
 import type { ReactNode } from 'react';
 
-/** A part of a page. Beside its title stand a note and what else belongs there. */
-export function Section({
-  title,
-  note,
-  beside,
-  children,
-}: {
+interface Head {
   readonly title: string;
-  readonly note?: string;
+  readonly sub?: string;
   readonly beside?: ReactNode;
-  readonly children: ReactNode;
-}) {
+}
+
+/** The title of a part of a page. Beside it stand a note and what else belongs there. */
+const SectionHead = ({ title, sub, beside }: Head) => (
+  <div className="section-head">
+    <h2>{title}</h2>
+    {sub && <p>{sub}</p>}
+    {beside}
+  </div>
+);
+
+/** A part of a page, below its title. */
+export function Section({ children, ...head }: Head & { readonly children: ReactNode }) {
   return (
     <section className="section">
-      <div className="section-head">
-        <h2>{title}</h2>
-        {note && <p>{note}</p>}
-        {beside}
-      </div>
+      <SectionHead {...head} />
       {children}
     </section>
   );

@@ -3,6 +3,8 @@ import { groupBy } from '../../shared/groupBy';
 import { normalizeSlashes, parentPath, pathParts, withSlashes } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 
+const trimTrailingSlashes = (path: string) => withoutTrailingSlashes(withSlashes(path));
+
 /** The private scheme under which a project's file is linked in a reply. */
 const projectFileLinkScheme = 'quenda-file:';
 
@@ -49,7 +51,7 @@ export function buildProjectFileAliases(
   entries: readonly ProjectFileEntry[],
   projectRootPath = '',
 ): FileAliases {
-  const rootPath = withoutTrailingSlashes(withSlashes(projectRootPath));
+  const rootPath = trimTrailingSlashes(projectRootPath);
   const files = entries.filter(({ kind }) => kind === 'file');
   const byPath = new Map(files.map((entry) => [normalizeSlashes(entry.path), entry]));
   const byLabel = new Map<string, ProjectFileEntry>();

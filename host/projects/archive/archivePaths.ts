@@ -105,7 +105,8 @@ function findRow(list: readonly unknown[], selector: string): number {
     const chapter = list.findIndex(isMeant);
     return chapter === list.findLastIndex(isMeant) ? chapter : refuseNumber(asNumber);
   }
-  return asNumber < list.length && list[asNumber] !== DELETED ? asNumber : -1;
+  const position = Number(selector);
+  return position < list.length && list[position] !== DELETED ? position : -1;
 }
 
 /** The value at a path, or nothing where the archive has none. */
@@ -365,6 +366,7 @@ export const wordErrors = (errors: readonly ProjectSiteEditError[]): string =>
 
 export interface ProjectSiteEditResult {
   readonly domain: Record<string, unknown>;
+  readonly applied: readonly { readonly path: string; readonly op: string }[];
   readonly errors: readonly ProjectSiteEditError[];
 }
 
@@ -374,6 +376,7 @@ export interface ProjectSiteEditResult {
  */
 export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectSiteEditResult {
   const copy = isRecord(domain) ? structuredClone(domain) : {};
+  const applied: { path: string; op: string }[] = [];
   const errors: ProjectSiteEditError[] = [];
   for (const item of listOf(edits)) {
     if (!isRecord(item) || typeof item.path !== 'string') {
@@ -385,9 +388,10 @@ export function applyProjectSiteEdits(domain: unknown, edits: unknown): ProjectS
     const value = item.value === undefined ? item.fields : item.value;
     try {
       applyWhole(copy, { path, op, value });
+      applied.push({ path, op });
     } catch (error) {
       errors.push({ path, error: messageOf(error) });
     }
   }
-  return { domain: closeGaps(copy) as Record<string, unknown>, errors };
+  return { domain: closeGaps(copy) as Record<string, unknown>, applied, errors };
 }

@@ -4,7 +4,7 @@ import {
   groupDramaDocuments,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
-import { ROLE_LABELS } from '../../../shared/characterGraph';
+import { ROLE_LABELS as KIND_LABEL } from '../../../shared/characterGraph';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
 import { inOneLine } from '../../../shared/paths';
@@ -34,9 +34,9 @@ export function formatArchiveAuditHint(
   for (const [index, { name, kind }] of people.entries()) {
     const role = rows.get(roles[index]?.key ?? '');
     const stored = role?.kind ?? 'idea';
-    if (!role) missing.push(kind ? `${name}（${ROLE_LABELS[kind]}）` : name);
+    if (!role) missing.push(kind ? `${name}（${KIND_LABEL[kind]}）` : name);
     else if (kind && kind !== stored) {
-      mismatched.push(`${name} 应为${ROLE_LABELS[kind]}，档案写成${ROLE_LABELS[stored] ?? stored}`);
+      mismatched.push(`${name} 应为${KIND_LABEL[kind]}，档案写成${KIND_LABEL[stored] ?? stored}`);
     }
   }
   const parts = [

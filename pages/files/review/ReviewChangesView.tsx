@@ -10,7 +10,7 @@ import { PathName } from '../../kit/PathName';
 import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { SideBySideDiff } from '../../reading/diff/SideBySideDiff';
 import {
-  fileActionLabels,
+  fileActionLabel,
   groupChangesByPath,
   type TouchedFile,
 } from '../../reading/diff/touchedFiles';
@@ -151,7 +151,7 @@ function OneChange({
   return (
     <>
       <div className="review-what">
-        <span className="tag">{fileActionLabels[action]}</span>
+        <span className="tag">{fileActionLabel(action)}</span>
         {reverted.get(id) ?? status}
       </div>
       {hasText ? (

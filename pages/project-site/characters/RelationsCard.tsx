@@ -28,7 +28,7 @@ export function RelationsCard({
   return (
     <Section
       title={findDomainSectionSpec('characters', 'relations')?.label ?? '关系谱系'}
-      note="点节点看详情 · 连线带关系标注"
+      sub="点节点看详情 · 连线带关系标注"
     >
       {characters?.roles?.length ? (
         <>

@@ -42,7 +42,7 @@ export const RoleLibrary = memo(function RoleLibrary({
   return (
     <Section
       title={findDomainSectionSpec('characters', 'roles')?.label ?? '人物库'}
-      note="按主角／配角／反派区分 · 点人物看详细介绍"
+      sub="按主角／配角／反派区分 · 点人物看详细介绍"
     >
       {roles?.length ? (
         <>

@@ -152,7 +152,7 @@ export function EpisodesPage() {
     <div className="site-page">
       <Section
         title="分集"
-        note={`${entries.length} 集 · 剧本 ${scripted} · 镜头意图 ${shot} · 已审 ${reviewed}`}
+        sub={`${entries.length} 集 · 剧本 ${scripted} · 镜头意图 ${shot} · 已审 ${reviewed}`}
         beside={
           <span className={style.actions}>
             <Button isSmall onClick={() => sendPromptToComposer(shots)}>

@@ -28,7 +28,7 @@ export function StagesCard({
   const definition = useProjectSiteStore(({ sceneDefinition }) => sceneDefinition);
   const current = currentStageIndex(stages, phase);
   return (
-    <Section title={title} note={stagesNote(stages, phase)}>
+    <Section title={title} sub={stagesNote(stages, phase)}>
       <div className="stages" style={{ '--stages': stages.length } as CSSProperties}>
         {stages.map((stage, index) => {
           const { id, label, hint, started, statusText, targetPage } = stage;

@@ -66,7 +66,7 @@ export function OutlineCard({
   return (
     <Section
       title={title}
-      note="卷纲 → 幕纲 · 每卷的幕纲各自独立 · 点卷切换，点「详情 ›」看完整信息"
+      sub="卷纲 → 幕纲 · 每卷的幕纲各自独立 · 点卷切换，点「详情 ›」看完整信息"
     >
       {!picked && <SectionNone>还没有剧情大纲</SectionNone>}
       {picked && (

@@ -85,10 +85,7 @@ export function PlotLinesCard({
   const picked = pickedVolume(volumes, pickedId);
   const shown = linesOf(picked, plot);
   return (
-    <Section
-      title={title}
-      note="按卷组织 · 主干＝剧情线 · 伏笔挂在所属剧情线下（标明埋设／回收章）"
-    >
+    <Section title={title} sub="按卷组织 · 主干＝剧情线 · 伏笔挂在所属剧情线下（标明埋设／回收章）">
       {lines.length === 0 && <SectionNone>还没有剧情线</SectionNone>}
       {lines.length > 0 && picked && (
         <Filters

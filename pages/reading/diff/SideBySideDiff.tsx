@@ -2,7 +2,19 @@ import { memo, useMemo } from 'react';
 import { classes } from '../../kit/classes';
 import { latinClass } from '../latinClass';
 import style from './SideBySideDiff.module.css';
-import { type ComparedRow, type DiffTexts, isBlank, sideBySideRows } from './sideBySide';
+import {
+  type ComparedRow,
+  type DiffTexts,
+  isBlank,
+  type SideBySideRow,
+  sideBySideRows,
+} from './sideBySide';
+
+/** A row's own name in the list: lines count once on each side. */
+const diffRowKey = (row: SideBySideRow, index: number): string =>
+  row.kind === 'fold'
+    ? `${index}-fold-${row.hiddenLines}`
+    : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
 
 function Half({ line, content, mark }: { line?: number; content?: string; mark?: string }) {
   return (
@@ -57,7 +69,7 @@ export const SideBySideDiff = memo(function SideBySideDiff({
   return (
     <div className={classes('diff', isOneSided && 'is-one-sided', className, heightClass)}>
       {rows.map((row, index) => {
-        const key = `${row.kind}-${index}`;
+        const key = diffRowKey(row, index);
         if (row.kind !== 'fold') return <Compared key={key} row={row} />;
         const words = `${row.hiddenLines} unmodified lines`;
         return (

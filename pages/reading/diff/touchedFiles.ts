@@ -54,10 +54,13 @@ export function groupChangesByPath(changes: readonly ProjectFileChange[]): Touch
 export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
   groupChangesByPath(changesOf(events).filter(({ path }) => !isImagePath(path)));
 
-export const fileActionLabels = { create: '新增', delete: '删除', modify: '修改' } as const;
+const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } as const;
+
+export const fileActionLabel = (action: ProjectFileChange['action']): string =>
+  ACTION_LABELS[action];
 
 export function changeActionLabel({ changes }: Pick<TouchedFile, 'changes'>): string {
   const has = (action: ProjectFileChange['action']) =>
     changes.some((change) => change.action === action);
-  return fileActionLabels[has('create') ? 'create' : has('delete') ? 'delete' : 'modify'];
+  return fileActionLabel(has('create') ? 'create' : has('delete') ? 'delete' : 'modify');
 }

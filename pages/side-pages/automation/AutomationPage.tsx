@@ -167,7 +167,7 @@ export function AutomationPage() {
           {schedules && schedules.length > 0 && (
             <Section
               title="已配置"
-              note="到点把指令作为一条消息发进所选对话。"
+              sub="到点把指令作为一条消息发进所选对话。"
               beside={<span className="faint end">{schedules.length} 条</span>}
             >
               <ul>

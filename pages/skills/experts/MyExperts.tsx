@@ -55,7 +55,7 @@ export function MyExperts({
       </PageTitle>
       <Section
         title="对话栏常驻"
-        note="只把常用的放进输入框菜单"
+        sub="只把常用的放进输入框菜单"
         beside={
           <span className="num muted end">
             {listed.filter(({ id }) => pinnedIds.includes(id)).length} / {maxPinnedExperts}
@@ -75,7 +75,7 @@ export function MyExperts({
       </Section>
       <Section
         title="我的自定义专家"
-        note="只在本机保存"
+        sub="只在本机保存"
         beside={<span className="num muted end">{written.length}</span>}
       >
         <ul className={style.rows}>
