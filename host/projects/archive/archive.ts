@@ -89,7 +89,9 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildProjectSiteBase(project, stored);
-    return arrangeAsDocuments(lookAtDocuments(stored, skeleton), skeleton);
+    const followed = lookAtDocuments(stored, skeleton);
+    await letOthersIn();
+    return arrangeAsDocuments(followed, skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
