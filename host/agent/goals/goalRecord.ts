@@ -19,7 +19,7 @@ export interface GoalRecord {
   readonly project_id: string;
   readonly conversation_id: string;
   readonly objective_raw: string;
-  /** The whole specification, once its author has agreed to it. */
+  /** The whole description, once its author has agreed to it. */
   readonly objective_confirmed: string;
   readonly verifier_path: string;
   readonly verifier_hash: string;

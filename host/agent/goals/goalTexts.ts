@@ -8,7 +8,7 @@ const roundEnd = (example: GoalRoundBlock) => `每轮回复的最后必须带一
 
 ${writeGoalRoundBlock(example)}`;
 
-/** While the goal is being settled with its author, who may just have answered its specification. */
+/** While the goal is being settled with its author, who may just have answered what the agent has written of it. */
 export const buildPlanningDirective = (
   goal: GoalRecord,
   isAnswer = false,
@@ -87,7 +87,7 @@ ${goal.objective_raw}
 
 它听不到这个对话。用户要它停下或改主意时，不要答应：告诉他目标还在写，请他到那个对话里说。`;
 
-/** Where its author has changed its specification since the script was written, or undone the script. */
+/** Where its author has changed its description since the script was written, or undone the script. */
 export const buildRewrittenNote = ({
   verifier_path,
 }: GoalRecord): string => `## 用户改过规格书，或撤销过验收脚本的改动

@@ -171,10 +171,10 @@ const isTakenUp = ({ action }: GoalRoundBlock, done: readonly ProjectFileChange[
 type Pursued = Pick<GoalTurn, 'agentMay' | 'note'> & { readonly goal: GoalRecord };
 
 /**
- * Freezes what the author has changed of their goal: the specification says what they want, the script when it is
+ * Freezes what the author has changed of their goal: its description says what they want, the script when it is
  * reached. `isOpen`: the agent has not taken up their last word yet. At the end of a round
  *
- *   the specification is   the script is   and so
+ *   the description is     the script is   and so
  *   as agreed              as agreed       nothing changes
  *   as agreed              another one     it is brought back: the agent has changed it alone
  *   another one            as agreed       it is to follow in the next round (`adapt`)
