@@ -1,7 +1,7 @@
 import type { ProjectRecord } from '../../../shared/records/project';
 import { fileExists } from '../../disk/existence';
 import { readConversations } from '../../projects/conversationIndex';
-import { listStateEntries } from '../../projects/facts/runLedger';
+import { isRun, listStateEntries } from '../../projects/facts/runLedger';
 import { filesBefore, readRunEvents } from '../../projects/runRecords';
 import { recallRunWindow } from '../../workspace/runWindows';
 import { collectParentWrittenProjectPaths } from './changeAttribution';
@@ -17,7 +17,7 @@ export async function recallRunWindows(project: ProjectRecord): Promise<void> {
   const conversations = await readConversations(project.id);
   const { runs } = await listStateEntries(project.id);
   const known = await Promise.all(
-    runs.map(async ({ name, modifiedAt }) => {
+    runs.filter(isRun).map(async ({ name, modifiedAt }) => {
       const wasKilled = await fileExists(filesBefore(project, name));
       return { runId: name, wasKilled, lastKnownAt: momentOf(modifiedAt) };
     }),

@@ -342,6 +342,8 @@ test('runs that were killed with their host are told apart like those that ended
     const later = '2020-01-01T00:01:00.000Z';
     await appendRunEvent(project, runId, { type: 'model-trace', at: later, items: [call] });
   }
+  // What a file manager leaves there is no run.
+  await writeFile(join(runDir(project, first), '..', '.DS_Store'), '');
   const hidden = { visibility: 'hidden', parentRunId: first } as const;
   const message = { type: 'message', id: 'm', role: 'user', createdAt: '', content: '' } as const;
   const { id: branch } = await createConversation(project.id, hidden);

@@ -70,7 +70,7 @@ export async function listStateEntries(projectId: string): Promise<StateEntries>
   return { runs: runs.filter(({ name }) => !hidden.has(name)), artifacts };
 }
 
-const isRun = ({ name, isFolder }: StateEntry) => isFolder && !name.startsWith('.');
+export const isRun = ({ name, isFolder }: StateEntry) => isFolder && !name.startsWith('.');
 const isArtifact = ({ name, isFolder }: StateEntry) =>
   !isFolder && !name.startsWith('.') && /\.json$/i.test(name);
 
