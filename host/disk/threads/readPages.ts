@@ -6,9 +6,10 @@ import { WITHOUT_WAITING } from '../plainFile';
 const page = Buffer.allocUnsafe(MAX_EDITABLE_BYTES + 1);
 
 /** As `readPlainFile`, for those who read on a thread of their own. */
-export function openFile(path: string): number {
+export function openFile(path: string): { readonly file: number; readonly details: Stats } {
   const file = openSync(path, WITHOUT_WAITING);
-  if (fstatSync(file).isFile()) return file;
+  const details = fstatSync(file);
+  if (details.isFile()) return { file, details };
   closeSync(file);
   throw new Error(`Not a file: ${path}`);
 }
@@ -31,9 +32,9 @@ export function readPages<T>(
   use: (readOn: () => Buffer, details: Stats) => T,
 ): T | undefined {
   try {
-    const file = openFile(path);
+    const { file, details } = openFile(path);
     try {
-      return use(() => fillPage(file), fstatSync(file));
+      return use(() => fillPage(file), details);
     } finally {
       closeSync(file);
     }

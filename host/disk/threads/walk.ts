@@ -54,7 +54,7 @@ export const describeFiles = (
 
 /** A whole file, or no more than its beginning. */
 export function readBytes(root: string, path: string, maxBytes?: number): Uint8Array {
-  const file = openFile(join(root, path));
+  const { file } = openFile(join(root, path));
   try {
     if (maxBytes === undefined) return readFileSync(file);
     const bytes = new Uint8Array(maxBytes);
