@@ -237,8 +237,10 @@ export function createTurnReport(run: AgentRun, mark: string) {
       tellAnswer(mark + answerId, text);
     },
     onAsked: () => endStep(),
-    onCalls: (calls) =>
-      changeSteps(project, root, (steps) => steps.set(mark, reachOf(calls, project.folderPath))),
+    onCalls: (calls) => {
+      const reach = reachOf(calls, project.folderPath);
+      return changeSteps(project, root, (steps) => steps.set(mark, reach));
+    },
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
         if (isForAuthor) await noteWholeTexts(input, answer);
