@@ -24,7 +24,7 @@ function namedPaths(input: string | undefined): string[] {
     .filter(Boolean);
 }
 
-export function toProjectPath(path: string, folder: string): string {
+function toProjectPath(path: string, folder: string): string {
   const root = `${withSlashes(folder).replace(/\/+$/, '')}/`;
   if (withSlashes(path).toLowerCase().startsWith(root.toLowerCase())) {
     return path.slice(root.length);
