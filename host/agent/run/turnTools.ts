@@ -77,8 +77,8 @@ export async function openTurnTools(
     onImages: async (files) => {
       const root = rootRunOf(run);
       const paths = files.map(({ path }) => normalizeRelativeProjectPathForComparison(path));
-      stepsAtWork(root)?.set('pictures', new Set(paths));
-      await changeSteps(run.project, root, (steps) => steps.delete('pictures')).catch(() => {});
+      stepsAtWork(root)?.set(run.id, new Set(paths));
+      await changeSteps(run.project, root, (steps) => steps.delete(run.id)).catch(() => {});
       await run.record({ type: 'generated-image', files });
     },
   });
