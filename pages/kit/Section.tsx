@@ -7,7 +7,7 @@ interface Head {
 }
 
 /** The title of a part of a page. Beside it stand a note and what else belongs there. */
-const SectionHead = ({ title, sub, beside }: Head) => (
+export const SectionHead = ({ title, sub, beside }: Head) => (
   <div className="section-head">
     <h2>{title}</h2>
     {sub && <p>{sub}</p>}

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { classes } from '../kit/classes';
+import { SectionHead } from '../kit/Section';
 import style from './skills.module.css';
 
 /** A part of a shelf, under its own head. */
@@ -16,10 +17,7 @@ export function ShelfSection({
 }) {
   return (
     <>
-      <div className="section-head">
-        <h2>{title}</h2>
-        <p>{telling}</p>
-      </div>
+      <SectionHead title={title} sub={telling} />
       <div className={classes(style.goods, isFeatured && style.featured)}>{children}</div>
     </>
   );

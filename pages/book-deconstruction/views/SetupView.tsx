@@ -93,8 +93,7 @@ export function SetupView({ book }: { readonly book: ReferenceBook }) {
         <div className="section-head">
           <h2>本次预览</h2>
           {!hasVolumes && <span className="faint">先上传 TXT</span>}
-          <span className="grow" />
-          <button type="button" className="more" onClick={openSample}>
+          <button type="button" className="more end" onClick={openSample}>
             看一份完成示例
           </button>
         </div>
