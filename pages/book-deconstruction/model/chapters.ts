@@ -1,7 +1,7 @@
 import { sumOf } from '../../../shared/numbers';
 import type { LedgerSourceFile } from '../../../shared/records/bookLedger';
 import type { ChapterRange } from '../../../shared/records/deconstruction';
-import type { ChapterAnchor, ReferenceBook } from './records';
+import type { ChapterAnchor, DeconstructionRecord, ReferenceBook } from './records';
 
 /** The chapters of one volume, by their numbers in the whole book. */
 export interface ChapterSpan extends ChapterRange {
@@ -66,5 +66,11 @@ export function anchorOf(chapters: readonly ChapterSpan[], index: number): Chapt
   return { index, volumeOrdinal, volumeIndex: index - from + 1, volumeName };
 }
 
-export const chapterAnchorText = ({ index, volumeOrdinal, volumeIndex }: ChapterAnchor): string =>
+const chapterAnchorText = ({ index, volumeOrdinal, volumeIndex }: ChapterAnchor): string =>
   `第 ${index} 章（第 ${volumeOrdinal} 卷 · 卷内第 ${volumeIndex} 章）`;
+
+/** The first and the last chapter that a run has read; nothing where they are not known. */
+export const anchorsOf = ({ firstChapter, lastChapter }: DeconstructionRecord): string =>
+  firstChapter && lastChapter
+    ? `${chapterAnchorText(firstChapter)} 至 ${chapterAnchorText(lastChapter)}`
+    : '';

@@ -1,6 +1,6 @@
 import { FOCUS_DIMENSION_LABELS } from '../../../shared/records/deconstruction';
 import type { ArtifactFile } from './artifacts';
-import { chapterAnchorText } from './chapters';
+import { anchorsOf } from './chapters';
 import { buildDeconstructionRecord } from './deconstructions';
 import type { DeconstructionRecord, ReferenceBook } from './records';
 import { SAMPLE_PAGES } from './samplePages';
@@ -48,11 +48,6 @@ function sliceBatches({ scope, totalBatches }: DeconstructionRecord) {
     return { index: index + 1, start, end: Math.min(start + size - 1, scope.end) };
   });
 }
-
-export const anchorsOf = ({ firstChapter, lastChapter }: DeconstructionRecord) =>
-  firstChapter && lastChapter
-    ? `${chapterAnchorText(firstChapter)} 至 ${chapterAnchorText(lastChapter)}`
-    : '';
 
 const READ_BEFORE = {
   anew: ['无：启动前扫描书库目录为空，按全新拆解处理。'],

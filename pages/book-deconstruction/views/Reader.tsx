@@ -6,8 +6,9 @@ import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
 import { LANDING } from '../keptFocus';
 import { type ArtifactFile, recordVersionDir, resolveFile } from '../model/artifacts';
+import { anchorsOf } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';
-import { anchorsOf, buildSampleArtifacts, buildSampleRecord } from '../model/sample';
+import { buildSampleArtifacts, buildSampleRecord } from '../model/sample';
 import {
   askDeleteRecord,
   closeReader,
