@@ -2,6 +2,7 @@ import type { BookLedger } from '../../../shared/records/bookLedger';
 import { classes } from '../../kit/classes';
 import { Fold } from '../../kit/Fold';
 import { type LedgerSummaryView, summarizeLedger } from '../model/coverageTexts';
+import { Figure } from './Figure';
 import style from './source.module.css';
 
 function coverageText({
@@ -32,28 +33,22 @@ export function CoverageRecord({ ledger }: { readonly ledger: BookLedger }) {
     >
       <p className="faint">上传与覆盖 · 合并 {summary.mergeCount} 次</p>
       <dl className={style.figures}>
-        <div>
-          <dt>上传文件</dt>
-          <dd>
-            {fileCount} 个 · 共 {totalChapters} 章<small>约 {summary.totalCharsLabel} 字</small>
-          </dd>
-        </div>
-        <div>
-          <dt>已拆解</dt>
-          <dd>
-            {summary.coveredLabel}
-            <small>
+        <Figure name="上传文件" note={<>约 {summary.totalCharsLabel} 字</>}>
+          {fileCount} 个 · 共 {totalChapters} 章
+        </Figure>
+        <Figure
+          name="已拆解"
+          note={
+            <>
               {summary.runCount} 次拆解 · {summary.completedRunCount} 次完成
-            </small>
-          </dd>
-        </div>
-        <div>
-          <dt>尚未拆解</dt>
-          <dd className={classes(hasUncovered && 'is-warning')}>
-            {summary.uncoveredLabel}
-            <small>{hasUncovered ? '续拆只需覆盖这一段' : '全书范围都已有成品'}</small>
-          </dd>
-        </div>
+            </>
+          }
+        >
+          {summary.coveredLabel}
+        </Figure>
+        <Figure name="尚未拆解" note={hasUncovered ? '续拆只需覆盖这一段' : '全书范围都已有成品'}>
+          <span className={classes(hasUncovered && 'is-warning')}>{summary.uncoveredLabel}</span>
+        </Figure>
       </dl>
       {warnings.length > 0 && (
         <div className={style.warnings}>

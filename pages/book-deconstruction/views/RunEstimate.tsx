@@ -7,6 +7,7 @@ import type { ReferenceBook } from '../model/records';
 import { estimateReuse } from '../model/savedBatches';
 import { CHOICE, estimateDraftWork } from '../model/setup';
 import { useDraft, usePlan, useWorkbench } from '../state/workbench';
+import { Figure } from './Figure';
 import style from './setup.module.css';
 
 const percent = (place: number, total: number) => `${clamp((place / total) * 100, 0, 100)}%`;
@@ -56,30 +57,21 @@ export function RunEstimate({ book }: { readonly book: ReferenceBook }) {
         </>
       )}
       <dl className={style.figures}>
-        <div>
-          <dt>覆盖范围</dt>
-          <dd>
-            {isChosen ? grouped(scope.chapterCount) : '待选择'}
-            {isChosen && <span>章</span>}
-            <small>{isChosen ? `第 ${scope.start}–${scope.end} 章` : '先选章节范围'}</small>
-          </dd>
-        </div>
-        <div>
-          <dt>预计批数</dt>
-          <dd>
-            {isChosen ? grouped(estimate.batches) : '—'}
-            {isChosen && <span>批</span>}
-            <small>{draft.speed === 'detailed' ? '按精读档' : '按快速档'}</small>
-          </dd>
-        </div>
-        <div>
-          <dt>预计字数</dt>
-          <dd>
-            {isChosen ? tenThousands(estimate.words) : '—'}
-            {isChosen && <span>万字</span>}
-            <small>全书 {tenThousands(bookWords)} 万字</small>
-          </dd>
-        </div>
+        <Figure
+          name="覆盖范围"
+          note={isChosen ? `第 ${scope.start}–${scope.end} 章` : '先选章节范围'}
+        >
+          {isChosen ? grouped(scope.chapterCount) : '待选择'}
+          {isChosen && <span>章</span>}
+        </Figure>
+        <Figure name="预计批数" note={draft.speed === 'detailed' ? '按精读档' : '按快速档'}>
+          {isChosen ? grouped(estimate.batches) : '—'}
+          {isChosen && <span>批</span>}
+        </Figure>
+        <Figure name="预计字数" note={`全书 ${tenThousands(bookWords)} 万字`}>
+          {isChosen ? tenThousands(estimate.words) : '—'}
+          {isChosen && <span>万字</span>}
+        </Figure>
       </dl>
       <dl className="facts">
         <dt>关注重点</dt>
