@@ -79,11 +79,7 @@ export function SignInDialog() {
       onOpenChange={(open) => {
         if (!open) closeLoginPrompt();
       }}
-      badge={
-        <div>
-          <BrandAvatar />
-        </div>
-      }
+      badge={<BrandAvatar />}
       title={<span className="brand-title">登录 Inkloom</span>}
       description={loginPromptMessage}
       width={380}
