@@ -81,22 +81,22 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const isChanged =
     file.content !== opened.content || readOnlyReason(file) !== readOnlyReason(opened);
   if (!isChanged) return workspace().setPendingDiskFilePath(null);
+  const { draftFileContent: shown } = workspace();
+  const isUnsaved = hasUnsavedDraft(workspace());
   // An undo may have brought just this text back.
-  const isShownAlready = file.content === workspace().draftFileContent;
-  const isTyped = !isShownAlready && (isComposing || hasUnsavedDraft(workspace()));
-  const own = overwrittenWords(projectId, opened.path, file.content);
-  if (own && !isTyped && !isShownAlready) return offerBack(projectId, opened.path, own);
-  // A word that is half typed comes later, and what the agent wrote over would be gone for good.
-  if (isTyped && (isComposing || own || opened.isBroughtBack)) {
-    return workspace().setPendingDiskFilePath(opened.path);
+  if (file.content !== shown) {
+    const own = overwrittenWords(projectId, opened.path, file.content);
+    if (own && !isComposing && !isUnsaved) return offerBack(projectId, opened.path, own);
+    // A word that is half typed comes later, and what the agent wrote over would be gone for good.
+    if (own || isComposing || opened.isBroughtBack) {
+      return workspace().setPendingDiskFilePath(opened.path);
+    }
   }
-  const text = isTyped
-    ? joinTexts(opened.content, workspace().draftFileContent, file.content)
-    : file.content;
+  const text = isUnsaved ? joinTexts(opened.content, shown, file.content) : file.content;
   if (text !== undefined) workspace().reloadOpenFile(file, text);
-  // All that was typed is in the file already.
-  if (isTyped && text === file.content) await forgetDraft(projectId, opened.path);
   workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
+  // All that was typed is in the file already: kept any longer, it would hide what comes there next.
+  if (isUnsaved && text === file.content) await forgetDraft(projectId, opened.path);
 }
 
 /** What the agent has written over is an unsaved text again, for the author to decide about. */

@@ -427,6 +427,17 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
   });
 
+  test('whoever takes that back has their words in the file, and no draft that hides what comes next', async () => {
+    await write('雾浓。');
+    disk.set(CHAPTER, '雾。\n船来了。');
+    await followDisk();
+    await keepOpenDrafts();
+    disk.set(CHAPTER, '雾散。');
+    await followDisk();
+    await open();
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾散。' });
+  });
+
   test('whose typing errors it has corrected sees the corrected text', async () => {
     type('雾。\n他己经走了，在也没有回头。');
     const corrected = '雾浓。\n他已经走了，再也没有回头。';
