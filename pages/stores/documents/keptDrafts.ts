@@ -74,6 +74,12 @@ export async function keepRefused(): Promise<void> {
   await Promise.all(all.map(({ projectId, draft }) => handOver(projectId, draft).catch(() => {})));
 }
 
+/** The document that unsaved words were begun in. Where they say what it said then, an undo has brought them back. */
+export const begunIn = (
+  file: Omit<OpenFile, 'content'>,
+  { startedFrom, text }: OwnWords,
+): OpenFile => ({ ...file, content: startedFrom, isBroughtBack: startedFrom === text });
+
 /**
  * All drafts that a project's documents still wait for. Fails when they cannot be read: none would mean
  * that the next one may take their place.
@@ -90,7 +96,7 @@ export async function keptDrafts(projectId: string): Promise<readonly Draft[]> {
     const known = newest.get(keyOf(projectId, name));
     // By its document one sees whether it has been saved meanwhile.
     if (known?.draftFileContent === text) return known;
-    return { selectedFile: { path: name, content: startedFrom }, draftFileContent: text };
+    return { selectedFile: begunIn({ path: name }, { startedFrom, text }), draftFileContent: text };
   });
 }
 

@@ -13,7 +13,7 @@ import {
   pathsSavedMeanwhile,
   recallSaves,
 } from './agentAtWork';
-import { forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
+import { begunIn, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
 import { canBeSaved, readOnlyReason } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -47,9 +47,7 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   collectTyping();
   const typed = typedDraft(file.path);
   const own = kept ?? overwrittenWords(projectId, file.path, file.content);
-  const isBroughtBack = own?.startedFrom === own?.text;
-  const startedFrom =
-    typed?.selectedFile ?? (own ? { ...file, content: own.startedFrom, isBroughtBack } : file);
+  const startedFrom = typed?.selectedFile ?? (own ? begunIn(file, own) : file);
   const text = typed?.draftFileContent ?? own?.text;
   workspace().setSelectedFile(startedFrom);
   if (text !== undefined) workspace().setDraftFileContent(text);

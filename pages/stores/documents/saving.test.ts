@@ -653,6 +653,24 @@ test('a chapter that the agent moves takes along what is being written in it', a
   expect([disk.get(to), disk.has(CHAPTER), kept.size]).toEqual(['雾散了。', false, 0]);
 });
 
+test('what an undo brought back before the window was closed waits on, also where its chapter is moved', async () => {
+  const [text, to] = ['雾从河心慢慢地起来，船靠岸了。', '卷一/第一章.md'];
+  const now = `${text}灯灭了。`;
+  await open('正文/第二章.md');
+  await quiet();
+  kept.set(`document ${CHAPTER}`, { kind: 'document', name: CHAPTER, startedFrom: text, text });
+  disk.set(CHAPTER, now);
+  await flushEdits();
+  expect(kept.size).toBe(1);
+  disk.delete(CHAPTER);
+  disk.set(to, now);
+  await followMoves('雾渡', [
+    { action: 'create', path: to, nextContent: now },
+    { action: 'delete', path: CHAPTER, previousContent: now },
+  ]);
+  expect(kept.get(`document ${to}`)?.text).toBe(text);
+});
+
 test('where the agent numbers chapters anew, with their titles, unsaved words stay in their own', async () => {
   const [fog, ship] = ['雾从河心慢慢地起来。', '船靠岸了，没有人下来。'];
   const next = '正文/第二章.md';
