@@ -1,8 +1,9 @@
 import { baseName } from '../../shared/paths';
-import { isMostlyIn, tellingLines } from '../../shared/textLikeness';
+import { tellingLines } from '../../shared/textLikeness';
 import { bridge } from '../bridge/bridge';
 import type { ConfirmRequest } from './dialogRequest';
 import { moveAll } from './documents/movedDocuments';
+import { isReplaced } from './documents/whereabouts';
 import type { OpenFile } from './rightPanelTabs';
 
 // What an author is asked about a document that is not in its place.
@@ -17,12 +18,11 @@ export const questionGone = (path: string, writeHere: () => Promise<void>): Conf
 });
 
 /** Where the text of a document stands by now, if another one has come to its place. */
-async function findSentAway(projectId: string, { path, content }: OpenFile) {
-  const now = await bridge.readFile(projectId, path).catch(() => undefined);
-  const [line] = [...tellingLines(content)].sort((one, other) => other.length - one.length);
-  if (!now || !line || isMostlyIn(content, now.content)) return undefined;
+async function findSentAway(projectId: string, file: OpenFile) {
+  const [line] = [...tellingLines(file.content)].sort((one, other) => other.length - one.length);
+  if (!line || !(await isReplaced(projectId, file))) return undefined;
   const hits = await bridge.searchFiles(projectId, line);
-  return hits.find((hit) => hit.path !== path)?.path;
+  return hits.find(({ path }) => path !== file.path)?.path;
 }
 
 /** Where chapters have other numbers by now, the author's words would take the place of another one. */

@@ -2,13 +2,13 @@ import { isTooLong } from '../../../shared/documentLimit';
 import { isEditableTextPath } from '../../../shared/fileKinds';
 import { inTurn } from '../../../shared/inTurn';
 import { baseName } from '../../../shared/paths';
-import { isMostlyIn } from '../../../shared/textLikeness';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { useProjectSiteStore } from '../projectSiteStore';
 import { type Draft, hasUnsavedDraft, type OpenFile, openedAs } from '../rightPanelTabs';
 import { toast } from '../toastStore';
 import { hasAgent, noteSave } from './agentAtWork';
+import { isReplaced } from './whereabouts';
 
 export type SaveOutcome =
   | { readonly kind: 'nothing to save' }
@@ -76,16 +76,6 @@ function warnOfLength(path: string, before: string, content: string): void {
 }
 
 /**
- * Numbering chapters anew, the agent puts one in the place of another. Which one went where is known at the end of its
- * work: saved over before that, the one that came here would be lost.
- */
-async function leaveOther(projectId: string, { path, content }: OpenFile): Promise<void> {
-  const now = await bridge.readFile(projectId, path).catch(() => undefined);
-  if (!now || isMostlyIn(content, now.content)) return;
-  throw new Error('这里现在是另一篇文字。等写作助手做完再保存，你的修改先留着。');
-}
-
-/**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
  * unless the author has asked to save over it: then a text that nobody has changed is written too, for its
  * file may be gone. Saves of one file take turns.
@@ -105,7 +95,11 @@ export async function saveDraft(
     const { path } = before;
     const isSaved = before.content === content && !before.isBroughtBack;
     if (!overwrites && isSaved) return { kind: 'saved', file: before };
-    if (overwrites && hasAgent(projectId)) await leaveOther(projectId, before);
+    // Numbering chapters anew, the agent puts one in the place of another. Which one went where is known at
+    // the end of its work: saved over before that, the one that came here would be lost.
+    if (overwrites && hasAgent(projectId) && (await isReplaced(projectId, before))) {
+      throw new Error('这里现在是另一篇文字。等写作助手做完再保存，你的修改先留着。');
+    }
     const started = overwrites ? [] : [before.content];
     if (!(await bridge.writeFile(projectId, path, content, ...started))) {
       return { kind: 'changed on disk' };

@@ -30,6 +30,12 @@ export function rememberPlaces(
 export const lastPlaces = (projectId: string, document: OpenFile): Files =>
   whenThere.get(keyOf(projectId, document)) ?? latest.get(projectId) ?? [];
 
+/** Whether another text stands by now where a document was. */
+export async function isReplaced(projectId: string, { path, content }: OpenFile): Promise<boolean> {
+  const now = await bridge.readFile(projectId, path).catch(() => undefined);
+  return now !== undefined && !isMostlyIn(content, now.content);
+}
+
 /** What a file says by now. */
 export interface PresentText {
   readonly path: string;
