@@ -1,6 +1,6 @@
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { beginSave, forgetDraft, isOutdated, keepDraft } from './keptDrafts';
+import { beginSave, forgetDraft, keepDraft } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
 import { drafts, isShown, leftDrafts } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
@@ -66,11 +66,7 @@ export async function flushEdits(): Promise<void> {
     const isKeptOut = outcome?.kind === 'changed on disk';
     if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它确认。'));
   };
-  // What has been left since this was read is being saved as it was left.
-  const isLatest = (draft: Draft) => !isOutdated(projectId, draft);
-  const left = leftDrafts(projectId).then((all) =>
-    Promise.all(all.filter(isLatest).map(flush(saveLeftDraft))),
-  );
+  const left = leftDrafts(projectId).then((all) => Promise.all(all.map(flush(saveLeftDraft))));
   await Promise.all([left, ...drafts().map(flush(save))]);
 }
 
