@@ -121,9 +121,11 @@ export async function forgetFiles(
   await Promise.all(kept.filter(isGone).map((path) => forgetDraft(projectId, path)));
 }
 
+export const draftOf = (file: OpenFile, all: readonly Draft[]): Draft | undefined =>
+  all.find(({ selectedFile }) => selectedFile && isSameDocument(selectedFile, file));
+
 /** What was kept of a document at its old place; another may have come there with words of its own. */
 export async function forgetMoved(projectId: string, file: OpenFile): Promise<void> {
   if (!overwrittenWords(projectId, file.path, file.content)) forgetSaves(projectId, file.path);
-  const isIt = ({ selectedFile }: Draft) => selectedFile && isSameDocument(selectedFile, file);
-  if ((await keptDrafts(projectId)).some(isIt)) await forgetDraft(projectId, file.path);
+  if (draftOf(file, await keptDrafts(projectId))) await forgetDraft(projectId, file.path);
 }

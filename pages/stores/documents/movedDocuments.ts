@@ -1,15 +1,9 @@
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
 import { isMostlyIn } from '../../../shared/textLikeness';
-import {
-  type Draft,
-  hasUnsavedDraft,
-  isSameDocument,
-  type MovedDocument,
-  type OpenFile,
-} from '../rightPanelTabs';
+import { type Draft, hasUnsavedDraft, type MovedDocument, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import { forgetSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
-import { forgetMoved, keepDraft } from './keptDrafts';
+import { draftOf, forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
 import { drafts, leftDrafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
@@ -36,9 +30,6 @@ const textsOf = (changes: readonly Change[]) =>
 /** Whether another text stands in a file now: what was there before is gone from it, if there was anything. */
 const isOther = ({ previousContent: before = '', nextContent: after = '' }: Change) =>
   !isMostlyIn(before, after);
-
-const draftOf = (file: OpenFile, all: readonly Draft[]): Draft | undefined =>
-  all.find(({ selectedFile }) => selectedFile && isSameDocument(selectedFile, file));
 
 /**
  * The moves that bring no two texts of the author's together. Of two, the one that lost its file waits where
