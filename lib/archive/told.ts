@@ -94,14 +94,17 @@ export const hasOwnDocument = ({ within, name, source }: Told) =>
   within === undefined && source?.file.includes(name);
 const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
 
-/** The pairs of neighbouring characters in what is said of something: Chinese leaves no spaces between words. */
-const wordsOf = ({ trait = '' }: Told): readonly string[] =>
-  Array.from(trait.slice(1), (_, at) => trait.slice(at, at + 2)).filter((word) => !/\n/.test(word));
-
-/** A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. */
-export function contradict(one: Told, { trait: other }: Told): boolean {
-  if (!one.trait || !other || one.trait === other) return false;
-  return !wordsOf(one).some((word) => other.includes(word));
+/**
+ * A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. Chinese leaves no spaces between words: two
+ * neighbouring characters stand for one.
+ */
+export function contradict({ trait: one }: Told, { trait: other }: Told): boolean {
+  if (!one || !other || one === other) return false;
+  for (let at = 0; at < one.length - 1; at += 1) {
+    const word = one.slice(at, at + 2);
+    if (!word.includes('\n') && other.includes(word)) return false;
+  }
+  return true;
 }
 
 const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
@@ -118,10 +121,12 @@ const MANY = 10;
 
 /** Finds the facts that are told of another as well, by the things of which they are told. */
 function sharedWith<T extends Told>(things: readonly T[]) {
-  const facts = things.flatMap((thing) => Array.from(factsOf(thing), (fact) => ({ fact, thing })));
-  const telling = groupBy(facts, ({ fact }) => fact);
+  const tell = (thing: T) => Array.from(factsOf(thing), (fact) => ({ fact, thing }));
+  // Where all are told of as before, nobody asks.
+  let telling: ReadonlyMap<string, readonly { readonly thing: T }[]> | undefined;
   return (other: Told) => {
-    const told = [...factsOf(other)].map((fact) => telling.get(fact) ?? []);
+    telling ??= groupBy(things.flatMap(tell), ({ fact }) => fact);
+    const told = [...factsOf(other)].map((fact) => telling?.get(fact) ?? []);
     const shared = told.filter(({ length }) => length <= MANY).flat();
     return groupBy(shared, ({ thing }) => thing);
   };
