@@ -14,13 +14,16 @@ import { readProjectDomain } from './archiveFile';
 const LADIES = '- 陈嫔：爱哭\n- 端嫔：养猫\n';
 const SERVANTS = '- 福安：总管\n- 白芷：会试毒\n';
 
+/** Everybody whom a rescan leaves, with the document that tells of them. */
+async function rescannedPeople(id: string) {
+  await rescanProjectDomain(id);
+  const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
+  return characters?.roles?.map(({ name, source }) => `${name} ${source?.file}`).sort();
+}
+
 test('a list of people that the agent has read is nobody, also when its author splits it', async () => {
   const { id, folderPath } = await createProject({ name: '长信灯' });
-  const people = async () => {
-    await rescanProjectDomain(id);
-    const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
-    return characters?.roles?.map(({ name, source }) => `${name} ${source?.file}`).sort();
-  };
+  const people = () => rescannedPeople(id);
   const own = '人物/沈明珠.md';
   await writeDocuments(folderPath, {
     '人物/宫中.md': `# 宫中\n## 后宫\n${LADIES}## 宫人\n${SERVANTS}`,
@@ -59,11 +62,7 @@ test('a list of people that the agent has read is nobody, also when its author s
 
 test('people of a team stay while a table has them, whatever document comes and goes', async () => {
   const { id, folderPath } = await createProject({ name: '县队' });
-  const people = async () => {
-    await rescanProjectDomain(id);
-    const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
-    return characters?.roles?.map(({ name, source }) => `${name} ${source?.file}`).sort();
-  };
+  const people = () => rescannedPeople(id);
   const team = '| 号码 | 姓名 | 来历 |\n| --- | --- | --- |\n';
   const rows = '| 2 | 冯家兴 | 体育老师，爱迟到 |\n| 31 | 韦小燕 | 剪了短发混进来的姑娘 |\n';
   const own = '人物/许小满.md';

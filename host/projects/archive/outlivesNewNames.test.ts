@@ -62,7 +62,6 @@ async function readDocuments(work: Work) {
     isComplete: true,
     facts: new Map(),
     listed: new Map(),
-    files: new Set<string>(),
   };
 }
 
