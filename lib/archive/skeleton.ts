@@ -63,7 +63,7 @@ async function readFilled(
     .filter(({ text }) => isFilledText(text));
 }
 
-const isTextDocument = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
+export const isTextDocument = (path: string) => /\.(?:md|markdown|txt)$/i.test(path);
 
 async function buildProfile({ paths, read }: WorkDocuments): Promise<DomainProfile | undefined> {
   const file = paths.find(isStateDocument) ?? '';

@@ -19,7 +19,7 @@ import type {
   WorldSubrule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-import { type Listed, withMentions } from './listed';
+import { filesWith, type Listed, withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows } from './merge';
 import type { Skeleton, VolumeFacts } from './skeleton';
@@ -54,13 +54,12 @@ function renamedAmong(met: readonly Met[]): readonly Met[] {
  * What the agent has found in a document goes along with it. When this no longer lists it, it is where the only other
  * one does in the same section, or in any if that is gone.
  */
-function goAlong(met: readonly Met[], { listed }: Skeleton) {
+function goAlong(met: readonly Met[], listed: Listed) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
-  const filesWith = (name: string) => new Set(listed.get(name)?.map(({ source }) => source?.file));
   const sectionNow = ({ file, heading: before }: ArchiveSource, name: string) => {
-    const heading = filesWith(before).size > 0 ? before : name;
-    const own = filesWith(name);
-    const [only, ...others] = [...filesWith(heading)].filter((one) => own.has(one));
+    const heading = listed.has(before) ? before : name;
+    const own = filesWith(name, listed);
+    const [only, ...others] = [...filesWith(heading, listed)].filter((one) => own.has(one));
     return only && others.length === 0 && !own.has(file) ? { file: only, heading } : undefined;
   };
   return <Row extends { readonly source?: ArchiveSource }>(row: Row, name: string): Row => {
@@ -151,9 +150,7 @@ function followParts(
   const titles = new Set(rows.map(({ title }) => title));
   /** What the agent has read in a list may be a rule of its own now, and the list no longer has it. */
   const hasLeft = ({ title, source }: WorldSubrule) =>
-    source &&
-    titles.has(title) &&
-    !listed.get(title)?.some((place) => place.source?.file === source.file);
+    source && titles.has(title) && !filesWith(title, listed).has(source.file);
   const telling = new Map(documented.toReversed().map((rule) => [rule.title, rule.subrules]));
   const partsOf = ({ thing }: Met) => telling.get(thing.key) ?? [];
   const metAs = new Map(met.map((one, index) => [told[index]?.key, one]));
@@ -297,7 +294,7 @@ export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton):
   const { facts, listed } = skeleton;
   const documents = skeleton.domain.archive;
   const met = meetDocuments(domain, documents);
-  const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], skeleton);
+  const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], listed);
   const { characters, settings, plot } = domain.archive;
   const people = followRows(
     characters?.roles?.map((row) => follow(row, row.name)) ?? [],

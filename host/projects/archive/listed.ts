@@ -1,5 +1,9 @@
 import { withoutBold } from '../../../lib/archive/headings';
-import { groupDramaDocuments, type WorkDocuments } from '../../../lib/archive/skeleton';
+import {
+  groupDramaDocuments,
+  isTextDocument,
+  type WorkDocuments,
+} from '../../../lib/archive/skeleton';
 import { contradict, countFacts, hasOwnDocument, thingsIn } from '../../../lib/archive/told';
 import { withoutLinks } from '../../../lib/links';
 import { letOthersIn } from '../../../shared/breathe';
@@ -37,6 +41,10 @@ const namesOf = ({ key, source }: Told): readonly string[] => [key, source?.head
 /** The places where notes list something, by its name. */
 export type Listed = ReadonlyMap<string, readonly Told[]>;
 
+/** The documents that list something. */
+export const filesWith = (name: string, listed: Listed): ReadonlySet<string | undefined> =>
+  new Set(listed.get(name)?.map(({ source }) => source?.file));
+
 /**
  * Where all notes list what archives have, also those that feed no page. A drama's delivery repeats its people, and
  * its source has others.
@@ -53,7 +61,7 @@ export async function readListed(
   const others = new Set(apart.map(({ path }) => path));
   const notes = documents.paths.filter(
     (path) =>
-      /\.(?:md|markdown|txt)$/i.test(path) &&
+      isTextDocument(path) &&
       !others.has(path) &&
       !isOldDraft(path) &&
       !path.startsWith(`${REFERENCE_FOLDER}/`) &&

@@ -14,7 +14,7 @@ import type {
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces, partKey } from './follow';
-import { isListed } from './listed';
+import { filesWith, isListed } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
@@ -183,11 +183,11 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
       const one = gone.find(({ key }) => key === keyOf(row));
       const [source] = sourcesOf(row);
       // An outline of the whole work has its title also when it tells of nothing but the volumes.
-      const places = skeleton.listed.get(source?.heading ?? '') ?? [];
+      const listing = filesWith(source?.heading ?? '', skeleton.listed);
       const isTitle =
         list === 'volumes' &&
         volumeNumber(row.title) === undefined &&
-        places.every((place) => place.source?.file === source?.file);
+        [...listing].every((file) => file === source?.file);
       // A table tells what the agent has read in it, and not what stood in a document of one's own.
       const facts = [row.name && row.title, row.motivation, one?.facts ?? one?.trait].join('\n');
       return one && (isTitle || !isListed({ ...one, facts, source }, skeleton.listed));
