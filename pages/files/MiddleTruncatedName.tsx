@@ -9,10 +9,10 @@ export function splitName(name: string, kind: 'file' | 'directory'): readonly [s
 /** A name on one line, cut in the middle. */
 export function MiddleTruncatedName({
   name,
-  kind = 'file',
+  kind,
 }: {
   readonly name: string;
-  readonly kind?: 'file' | 'directory';
+  readonly kind: 'file' | 'directory';
 }) {
   const [start, end] = splitName(name, kind);
   return (
