@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/groupBy';
 import { align, type DiffLine, diffLines, linesOf } from '../../../shared/lineDiff';
 import { splitUnifiedDiff } from './unifiedDiff';
 
@@ -39,12 +40,20 @@ const pairsIn = ({ content }: DiffLine): ReadonlySet<string> => {
 
 /** Of two paragraphs, how much is said in both; nothing of a paragraph and a blank line. */
 function countShared(removed: readonly DiffLine[], added: readonly DiffLine[]) {
-  const [old, fresh] = [removed.map(pairsIn), added.map(pairsIn)];
-  return (i: number, j: number): number => {
-    const [one, other] = [old[i], fresh[j]];
-    if (!one || !other || (one.size === 0) !== (other.size === 0)) return 0;
-    return 1 + [...one].filter((pair) => other.has(pair)).length;
-  };
+  const spoken = removed.flatMap((line, i) => Array.from(pairsIn(line), (pair) => ({ pair, i })));
+  const holders = groupBy(spoken, ({ pair }) => pair);
+  const counts = added.map((line) => {
+    const shared = new Uint32Array(removed.length);
+    for (const pair of pairsIn(line)) {
+      for (const { i } of holders.get(pair) ?? []) shared[i] = (shared[i] ?? 0) + 1;
+    }
+    return shared;
+  });
+  const [old, fresh] = [removed, added].map((lines) =>
+    lines.map(({ content }) => isBlank(content)),
+  );
+  return (i: number, j: number): number =>
+    old?.[i] === fresh?.[j] ? 1 + (counts[j]?.[i] ?? 0) : 0;
 }
 
 function rowOf(old: DiffLine | undefined, fresh: DiffLine | undefined): ComparedRow {
