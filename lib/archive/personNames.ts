@@ -76,7 +76,7 @@ const ROLE_LABEL = inBothWritings(
 const PART_ALONE = inBothWritings(`^${PART}$`);
 
 /** What kind of document 人物小传 and 角色表 are. */
-const KIND_OF_DOCUMENT = anyOf('档案 设定 资料 简介 介绍 小传 名单 一览 [卡库表]');
+const KIND_OF_DOCUMENT = anyOf('档案 设定 资料 简介 介绍 小传 名[单录] 一览 总?[卡库表]');
 const AS_DOCUMENT = inBothWritings(`(?<=..)${KIND_OF_DOCUMENT}$`);
 export const subjectOf = (name: string): string => name.replace(AS_DOCUMENT, '');
 
