@@ -41,10 +41,10 @@ export function inOrderOfNumbers(volumes: readonly PlotVolume[]): readonly PlotV
   return placed.sort((a, b) => a.number - b.number).map(({ volume }) => volume);
 }
 
-/** "卷一 · 承包烂尾庙" names a volume and says more about it, and so does "第一卷 灰栏记". */
+/** "卷一 · 承包烂尾庙" names a volume and says more about it, and so do "第一卷 灰栏记" and "第一卷灰栏记". */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
   const [marker = ''] = VOLUME_MARKER.exec(title) ?? [];
-  const behind = /^\s+([^\s·•|｜：:\-—–].*)$/.exec(title.slice(marker.length))?.[1];
+  const behind = title.slice(marker.length).replace(/^[\s·•|｜：:\-—–]+/, '');
   if (marker && behind) return { name: marker, subtitle: behind.trim() };
   const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)/.exec(title) ?? [];
   return { name: (name ?? title).trim(), ...(subtitle?.trim() && { subtitle: subtitle.trim() }) };
@@ -168,18 +168,17 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
 
 /** "归客（第121-160章）" is still 归客 when it gets other chapters. */
 const withoutChapters = (name: string) =>
-  name.replace(/[（(][^（()）]*[）)]$/, (note) => (note.includes('章') ? '' : note)).trimEnd();
+  name.replace(/[（(][^（()）]*[）)]\s*$/, (note) => (note.includes('章') ? '' : note)).trimEnd();
+
+/** 卷纲 says only what kind of document it is. */
+const KIND_OF_DOCUMENT = /(?:^|[·•|｜：:\-—–])[^·•|｜：:\-—–]*(?:[纲綱]|brief)$/i;
 
 /** What a volume is called behind its number, which changes with every one that comes before it. */
 export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume): string {
   const { name, subtitle = '' } = splitHeading([...docs, ...acts][0]?.source ?? {});
-  const own = withoutChapters(subtitle)
-    .split(/[·•|｜：:\-—–]/, 1)[0]
-    ?.trimEnd();
+  const own = withoutChapters(withoutChapters(subtitle).replace(KIND_OF_DOCUMENT, ''));
   const number = volumeNumber(name) ?? volumeNumber(title);
-  // 卷纲 says only what kind of document it is.
-  const isNamed = own && docs.length > 0 && !/(?:纲|brief)$/i.test(simplified(own));
-  return number === undefined ? title : isNamed ? own : `卷${number}`;
+  return number === undefined ? title : own && docs.length > 0 ? own : `卷${number}`;
 }
 
 /** The same for an act. One that only the agent tells of may have neither a source nor an id. */

@@ -70,6 +70,16 @@ test('the agent arranges rules, people and volumes, and what it leaves out stays
   expect(merged.characters?.graph?.radial.nodes).toHaveLength(3);
 });
 
+test('a volume with an id of its own is new, whatever its number', () => {
+  const base = { plot: { volumes: [{ id: 'vol1', title: '卷一', enemy: '船帮' }] } };
+  const volumes = [
+    { id: 'vol2', title: '卷一' },
+    { id: 'vol1', title: '卷二' },
+  ];
+  const merged = mergeDomainArchive(base, { plot: { volumes } });
+  expect(merged.plot?.volumes).toEqual([volumes[0], { ...volumes[1], enemy: '船帮' }]);
+});
+
 test('the graph stays until the agent has spoken of people', () => {
   const base = { characters: { roles: [{ name: '洛恩' }], palette: [] } };
   expect(mergeDomainArchive(base, { plot: { lines: [] } }).characters).toEqual(base.characters);

@@ -1,18 +1,19 @@
 import { addressChapters } from '../../../lib/archive/chapters';
 import { isMapOrHistoryRule } from '../../../lib/archive/worldRules';
 import { buildCharacterVisuals } from '../../../shared/characterGraph';
-import { isRecord, type JsonRecord, listOf, textOf } from '../../../shared/jsonValues';
+import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import { ARCHIVE_PAGE_KEYS, type ArchivePages, type DomainAgentResult } from './agentResult';
 
 /** By which members two versions of a row know each other, the earlier ones first. */
 const IDENTITY_KEYS = ['id', 'name', 'number', 'title'];
 
+/** A chapter has the number 0 when its file names none. */
+const isNaming = (value: unknown) =>
+  typeof value === 'string' ? value !== '' : typeof value === 'number' && value !== 0;
+
 function identityOf(item: unknown): string | undefined {
   if (!isRecord(item)) return undefined;
-  // A chapter has the number 0 when its file names none.
-  const isNaming = (value: unknown) =>
-    typeof value === 'string' ? value !== '' : typeof value === 'number' && value !== 0;
   const key = IDENTITY_KEYS.find((name) => isNaming(item[name]));
   return key && `${key}:${item[key]}`;
 }
@@ -42,21 +43,21 @@ function merge(base: unknown, incoming: unknown, fillEmpty: boolean): unknown {
 export const mergeSkeleton = <T>(base: T, incoming: unknown, { fillEmpty = true } = {}): T =>
   merge(base, incoming, fillEmpty) as T;
 
+/** A row with an id of its own is new, whatever its title: two versions of one have the same by what both are known. */
+function isSameRow(row: unknown, item: JsonRecord): row is JsonRecord {
+  if (!isRecord(row)) return false;
+  const key = IDENTITY_KEYS.find((name) => isNaming(row[name]) && isNaming(item[name]));
+  return key !== undefined && String(row[key]) === String(item[key]);
+}
+
 function findSkeletonMatch(base: readonly unknown[], item: unknown): unknown {
-  const identity = identityOf(item);
-  const known = identity && base.find((row) => identityOf(row) === identity);
-  if (known || !isRecord(item)) return known;
-  const find = (isSame: (row: JsonRecord) => boolean) =>
-    base.find((row) => isRecord(row) && isSame(row));
-  const sameText = (key: string) => {
-    const text = textOf(item[key]);
-    return text && find((row) => textOf(row[key]) === text);
-  };
-  const name = textOf(item.name);
-  // The title of a person is a position that several may have, or the name that this one had before.
-  return name
-    ? find((row) => textOf(row.title) === name || (row.name ?? '') === item.title)
-    : (sameText('id') ?? sameText('title'));
+  if (!isRecord(item)) return undefined;
+  const { name, title } = item;
+  return (
+    base.find((row) => isSameRow(row, item)) ??
+    // The title of a person is a position that several may have, or the name that this one had before.
+    (name && base.find((row) => isRecord(row) && (row.title === name || row.name === title)))
+  );
 }
 
 /** The rows of a list that another version of it leaves out. */
