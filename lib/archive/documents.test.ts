@@ -6,7 +6,7 @@ import { followFiles, parseByFile } from './chapters';
 import { buildProjectBinding } from './documentsOfPages';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
-import { parseCharacters, parseDramaCharacters } from './people';
+import { parseCharacters, parseDramaCharacters, parsePeople } from './people';
 import { isPersonSection } from './personNames';
 import { toPlotVolumes } from './plotVolumes';
 import { buildDomain } from './skeleton';
@@ -467,9 +467,58 @@ test.each([
     ['约翰（大副）', '约翰（修士）'],
   ],
   ['---\ntitle: 笔记\n---\n# [[陈默]]', '人物库/01-陈默.md', ['陈默']],
+  ['# {{title}}\n- 身份：', '人物/人物模板.md', []],
+  ['第一代老板。\n## 出场\n第三章', '人物/沈桂芝.md', ['沈桂芝']],
+  ['# 选手\n## Fox（陆鸣）\n嘴硬。\n## King（顾承泽）\n三冠王。', '人物/选手.md', ['Fox', 'King']],
+  ['# 人物\n## 王国\n### 雷恩\n爱脸红。\n### 艾莉丝 ★（女主）', '人物.md', ['艾莉丝', '雷恩']],
+  ['# 人物\n## 急诊科\n- **林晚**（医生）：翻案\n## 心外科', '人物.md', ['林晚']],
+  ['# 孙家\n## 大房\n- 孙二愣：开拖拉机\n## 二房\n- 孙小满：爱哭', '孙家.md', ['孙二愣', '孙小满']],
+  [
+    '# 周家人（一家子）\n- 爷爷 周满仓：支书\n  - 大儿子 周建国：队长',
+    '周家.md',
+    ['周满仓', '周建国'],
+  ],
+  ['# 青云宗\n- 宗旨：除魔\n## 玄清子\n- 性格：护短', '青云宗.md', ['玄清子']],
+  ['# 陈默\n外卖员。\n- 林晚：前女友\n- 老周：师父', '陈默.md', ['陈默']],
+  ['# 灰港星\n人口十二万。\n| 选手 | 年龄 |\n|-|-|\n| AX-7-A | 3 |', '灰港星.md', ['AX-7-A']],
+  [
+    '# 人物\n| 代号 | 姓名 |\n|-|-|\n| 青瓷 | 顾砚秋 |\n| 雪狐 | ？？ |\n| 渔夫 | 047 |\n## 已牺牲\n- 方敬之（掌柜）：卷二',
+    '人物.md',
+    ['顾砚秋', '雪狐', '047', '方敬之'],
+  ],
+  ['# 人物关系表\n| 人物 | 关系 |\n|-|-|\n| 顾砚秋 ↔ 许曼青 | 假夫妻 |', '人物关系表.md', []],
   ['# 人物\n## [陈默](陈默.md)\n- 身份：快递员', '人物.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
+});
+
+test('the documents of a work tell together who somebody is', () => {
+  const read = (texts: Readonly<Record<string, string>>) =>
+    parsePeople(Object.entries(texts).map(([path, text]) => ({ path, text }))).map(
+      ({ facts: _, source, ...person }) => ({ ...person, file: source?.file }),
+    );
+  const table = '| 姓名 | 代号 | 身份 | 动机 |\n|-|-|-|-|\n';
+  const [all, bird, fox] = ['人物/人物总表.md', '人物/麻雀.md', '人物/陆鸣.md'];
+  expect(
+    read({
+      [all]: `# 总表\n${table}| 阿桂 | 麻雀 | 报童 | 糊口 |\n| Fox（陆鸣） | | 中单 | |\n| 老赵（掌柜） | | 厨子 | |\n`,
+      [fox]: '# 陆鸣（Fox）\n身份：队长',
+      [bird]: '---\n动机: 找到[[妈妈|娘]]\n---\n# 麻雀\n- 姓名：阿桂\n',
+    }),
+  ).toEqual([
+    { name: '阿桂', title: '报童', motivation: '找到娘', aliases: ['麻雀'], file: bird },
+    { name: 'Fox', title: '队长', aliases: ['陆鸣'], file: fox },
+    { name: '老赵', title: '厨子', file: all },
+  ]);
+  // What stands below several people is a part of each, and a family is nobody among its own.
+  const kinds = '## 灵犀\n月相。\n## 佩剑\n父亲的。';
+  const people = read({
+    '人物/艾莉丝.md': `# 艾莉丝\n${kinds}`,
+    '人物/凯恩.md': `# 凯恩\n${kinds}\n## 薇拉（养女）`,
+    '人物/康家/康家.md': '# 康家\n粟特人。\n## 家训\n驼在人在。',
+    '人物/康家/康延典.md': '# 康延典\n- 身份：家主',
+  });
+  expect(people.map(({ name }) => name)).toEqual(['艾莉丝', '凯恩', '康延典']);
 });
 
 const PARTS = lines('## 主角：洛恩', '## 反派人物', '### 赵四', '### 配角：钱五', '## 薇拉');

@@ -26,14 +26,15 @@ const PERSON_SECTION = inBothWritings(
   `^(?:${anyOf(`(?:基本|基础|个人|核心|详细)(?:信息|资讯|资料|情况|简介|设定|档案) 一句话 标签 身[份分] 定位
     外貌 外形 外表 形象 长相 性格 个性 气质 能力 技能 修为 武功 金手指 光环 经历 身世 生平 过往 往事
     动机 想要 要什么 怕什么 小动作 随身物 欲望 恐惧 害怕 弱点 软肋 秘密 (?:人物|角色|成长)?弧[光线] 成长 台词 对白 口头禅 金句
-    语言 说话 习惯 爱好 高光 名场面 人际 感情线 情感线 优缺点 优点 缺点 童年 少年时 青年时 中年时
-    晚年`)}|${anyOf(`姓名 姓氏 名字 命名 性别 年龄 外号 称呼 家庭 家世 出身 结局 命运 转折 信念
-    执念 信条 人生信条 目标 时间线 关键事件 重要事件`)}$)`,
+    语言 说话 习惯 爱好 高光 名场面 相关 人际 感情线 情感线 优缺点 优点 缺点 童年 少年时 青年时 中年时
+    晚年`)}|${anyOf(`姓名 姓氏 名字 名称 真名 本名 原名 代号 化名 别名 艺名 法号 外号 绰号 命名 性别 年龄 称呼 家庭 家世 出身 结局 命运 转折 信念
+    执念 信条 人生信条 目标 时间线 关键事件 重要事件 职业 职务 职位 头衔 诉求 种族 境界 灵根 法宝 体质 血脉 称号 喜好 国籍 学历 生日 身高 体重 特点 特征 作用 出场 登场 家人 家庭成员
+    前世 今生 重生[前后]`)}$)`,
 );
 
 /** A group or a list of people; 陈队 leads one. */
 const GROUP = inBothWritings(
-  `(?:${anyOf(`角色 人物 成员 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
+  `(?:${anyOf(`角色 人物 成员 家人 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
     们 团 组 (?:..|^[战小大车乐舰卫球军商船探支])队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
 );
 
@@ -44,23 +45,25 @@ const DOCUMENT = inBothWritings(
     `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 主要 次要 全部 全书 本书
       characters? people cast notes? outline`)}$|` +
     `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
-      关系图? 关系网 性格 视角 线 备选 候选 导出 ..表 统计 对照 安排 顺序 占比 上限 建议 提示 事项 要求 要点
+      关系图? 关系网 性格 视角 线 [族家]谱 备选 候选 导出 ..表 统计 对照 安排 顺序 占比 上限 建议 提示 事项 要求 要点
       记录 总结 小结 造型 服化道`)}$`,
   'i',
 );
 
 /** Neither two names, nor a count, nor a sentence or the rest of one, is a name. */
 const NO_NAME = inBothWritings(
-  `^(?:的|与|及|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个])|[，。！？；、…]|.{2}[与及&对].{2}|` +
+  `^(?:的|与|及|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个]|[0-9]+[年月日岁])|[，。！？；、…{}%↔→]|.{2}[与及&对].{2}|` +
     `^${anyOf('待定 未定 待补充? 暂定 暂无 无 空')}$`,
 );
 const LONGEST_NAME = 24;
 
 const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 奶奶 外公 外婆 姥爷 姥姥
-    哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
+    哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 儿媳 女婿 孙子 孙女 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
     [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
     闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 [大二三四小]?师[父傅尊祖叔伯兄姐弟妹娘] 徒弟`);
-const NEAR_ONE_ALONE = inBothWritings(`^${NEAR_ONE}$`);
+const NEAR_ONE_ALONE = inBothWritings(`^[\\u4e00-\\u9fff]?${NEAR_ONE}$`);
+/** "爷爷 周满仓" says who somebody is before the name, as "爷爷：周满仓" does. */
+const NEAR_ONE_BEFORE = inBothWritings(`^([\\u4e00-\\u9fff]?${NEAR_ONE})\\s+(?=[\\u4e00-\\u9fff])`);
 
 /** "女主妈妈" is somebody else than the lead. */
 const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;
@@ -108,7 +111,10 @@ export const plainTitle = (title: string): string =>
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')
-    .replace(/^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
+    .replace(
+      /^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+(?=$|[（(])/gu,
+      '',
+    )
     .replace(HEADING_NUMBER, '')
     .trim();
 
@@ -119,14 +125,14 @@ const DOCUMENT_WORD = inBothWritings(
 const withoutDocumentWord = (text: string): string => text.replace(DOCUMENT_WORD, '').trim();
 
 const PART_BEHIND = inBothWritings(`[\\s/／]+${PART}$`);
-const CODE_NAME = /^[A-Za-z]+-[0-9]+$/;
-
-/** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "R-17" are one name. */
+/** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "AX-7-A" are one name. */
 function partsOf(text: string): string[] {
   const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
   return parts.flatMap((part) => {
-    const pieces = part.split(/[·•\-—–_/／]+/).map((piece) => piece.trim());
-    return pieces.every(isPersonName) || CODE_NAME.test(part) ? [part.trim()] : pieces;
+    const pieces = part
+      .split(/[·•—–/／]+|(?<![A-Za-z0-9])[-_]+|[-_]+(?![A-Za-z0-9])/)
+      .map((piece) => piece.trim());
+    return pieces.every(isPersonName) ? [part.trim()] : pieces;
   });
 }
 
@@ -154,12 +160,17 @@ export interface PersonHeading {
   /** Whom it names, none when it tells only of a part, a group or a document. */
   readonly names: readonly string[];
   readonly title?: string;
+  /** What stands in brackets behind the name: a position, or another name. */
+  readonly notes: readonly string[];
   readonly kind?: RoleKind;
   /** Whether it says what part somebody plays: "主角：陈默", or "主角" alone, with the people below it. */
   readonly isLabelled: boolean;
 }
 
 export const isPart = (text: string): boolean => PART_ALONE.test(text);
+
+/** 妹妹 and 师父 are told only by what they are to somebody else. */
+export const isNearOne = (text: string): boolean => NEAR_ONE_ALONE.test(text);
 
 /** The part that "女主，落魄千金" begins with; "女主的闺蜜" plays none. */
 export function partIn(text: string): RoleKind | undefined {
@@ -193,7 +204,7 @@ const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
 /** What a heading, or the name of a document, says of a person. */
 export function readPersonHeading(heading: string): PersonHeading {
-  const text = plainTitle(heading);
+  const text = plainTitle(heading).replace(NEAR_ONE_BEFORE, '$1：');
   const [labelText = '', label, letter] = ROLE_LABEL.exec(text) ?? [];
   const rest = text.slice(labelText.length);
   const notes = Array.from(rest.matchAll(BRACKETS), ([, note = '']) => note);
@@ -225,6 +236,7 @@ export function readPersonHeading(heading: string): PersonHeading {
   const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
   return {
     names,
+    notes: told.filter((text) => !isPart(text) && isPersonName(text)),
     isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),

@@ -24,7 +24,7 @@ import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { buildProjectBinding, documentsOfPage, pageNamed } from './documentsOfPages';
 import { type HeadingNode, parseByHeading } from './headings';
-import { parseCharacters, parseDramaCharacters, uniteRoles } from './people';
+import { parseCharacters, parsePeople } from './people';
 import { plainTitle } from './personNames';
 import { toPlotVolumes, volumeNumber } from './plotVolumes';
 import { placeKey } from './told';
@@ -136,10 +136,7 @@ function sectionsIn({ path, text }: Document) {
   });
 }
 
-async function buildNovelArchive(
-  documents: WorkDocuments,
-  known: ProjectArchive,
-): Promise<ProjectArchive> {
+async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
   const scene = boundScene(documents);
   const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
   const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
@@ -160,10 +157,7 @@ async function buildNovelArchive(
   const rules = toWorldRules(ofWorld(notes.flatMap(headingsOf))).filter(
     (rule) => !isMapOrHistoryRule(rule),
   );
-  const people = [...(await readPage('characters')), ...sectionsOf('characters')];
-  const roles = uniteRoles(
-    people.flatMap(({ text, path }) => parseCharacters(text, path, known.characters?.roles)),
-  );
+  const roles = parsePeople([...(await readPage('characters')), ...sectionsOf('characters')]);
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
   const plot = [...(await readFilled(documents, outlines)), ...sectionsOf('plot')];
   const volumes = toPlotVolumes(plot.flatMap(headingsOf));
@@ -209,8 +203,7 @@ async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchi
   const rules = (await readRoles(...DRAMA_RULES)).flatMap(({ text, path }) =>
     toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
   );
-  const people = await readRoles('characters');
-  const roles = uniteRoles(people.flatMap(({ text, path }) => parseDramaCharacters(text, path)));
+  const roles = parsePeople(await readRoles('characters'), true);
   return {
     ...(rules.length > 0 && { settings: { rules } }),
     ...(roles.length > 0 && { characters: { roles } }),
@@ -222,11 +215,10 @@ interface Work extends Pick<ProjectRecord, 'name' | 'scene'> {
   readonly story?: string;
 }
 
-/** What the program can know of a work without a model, read from the author's documents beside what is known. */
+/** What the program can know of a work without a model, read from the author's documents. */
 export async function buildDomain(
   { name, scene: sceneId, story }: Work,
   documents: WorkDocuments,
-  known: ProjectArchive = {},
 ): Promise<ProjectDomain> {
   const scene = defaultSceneDefinition(sceneId);
   const record = {
@@ -240,7 +232,7 @@ export async function buildDomain(
     const archive = { profile, ...(await buildDramaArchive(documents)) };
     return { ...record, archive, binding: { pages: {} }, todos: [] };
   }
-  const archive = await buildNovelArchive(documents, known);
+  const archive = await buildNovelArchive(documents);
   return {
     ...record,
     archive,

@@ -124,6 +124,8 @@ export interface ArchiveRole {
   readonly relations?: readonly RoleRelation[];
   /** All that the documents say, as they are read: the archive keeps it only to know this one again. */
   readonly facts?: string;
+  /** Other names that the documents give: a code name, or the real one. Kept as little as the facts. */
+  readonly aliases?: readonly string[];
 }
 
 export interface RoleFaction {

@@ -1,4 +1,4 @@
-import { parseCharacters, parseDramaCharacters, uniteRoles } from '../../../lib/archive/people';
+import { parsePeople } from '../../../lib/archive/people';
 import {
   characterPaths,
   groupDramaDocuments,
@@ -66,19 +66,17 @@ function novelPaths(documents: WorkDocuments): readonly string[] {
 async function readPeople(root: string, domain: ProjectDomain): Promise<ArchiveRole[]> {
   const documents = await documentsOf(root);
   const isDrama = domain.template === 'short-drama';
-  const parse = isDrama ? parseDramaCharacters : parseCharacters;
   const telling = isDrama
     ? (await groupDramaDocuments(documents)).characters.map(({ path }) => path)
     : novelPaths(documents);
   const entries = (await describeFiles(root, telling))
     .filter(({ size }) => size <= MAX_DOCUMENT_BYTES)
     .slice(0, MAX_DOCUMENTS);
-  const people: ArchiveRole[] = [];
-  for (const { relPath } of entries) {
-    const text = await documents.read(relPath);
-    if (isFilledText(text)) people.push(...parse(text, relPath, domain.archive.characters?.roles));
-  }
-  return uniteRoles(people);
+  const read = await Promise.all(
+    entries.map(async ({ relPath }) => ({ path: relPath, text: await documents.read(relPath) })),
+  );
+  const filled = read.filter(({ text }) => isFilledText(text));
+  return parsePeople(filled, isDrama);
 }
 
 /** Empty while the archive knows nobody: a new project needs no reminder. */

@@ -187,7 +187,7 @@ export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton):
     ['kind', 'title', 'motivation', 'arc'],
     met.roles,
     ({ name }) => name,
-    ({ facts: _, ...row }, name) => ({ ...row, name }),
+    ({ facts: _, aliases: __, ...row }, name) => ({ ...row, name }),
   );
   const rules = followRows(
     settings?.rules?.map((row) => follow(row, row.title)) ?? [],

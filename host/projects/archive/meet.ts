@@ -159,7 +159,7 @@ export function asArchived(
 ): ProjectArchive {
   const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
   const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
-  const people = characters?.roles?.flatMap(({ facts: _, ...person }) => {
+  const people = characters?.roles?.flatMap(({ facts: _, aliases: __, ...person }) => {
     const name = personOf(person.name);
     // What the documents took for the position must not be read so again.
     return name ? { ...person, name, ...(name === person.title && { title: person.name }) } : [];

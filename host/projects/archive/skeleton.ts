@@ -84,7 +84,7 @@ export async function buildProjectSiteBase(
 ): Promise<Skeleton> {
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
-  const domain = await buildDomain(work, documents, stored?.archive);
+  const domain = await buildDomain(work, documents);
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
