@@ -3,14 +3,14 @@ import { defaultSceneDefinition } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
 import { chapterOrder, readChapterName } from '../chapterFiles';
 import { followFiles, parseByFile } from './chapters';
-import { buildProjectBinding } from './documentsOfPages';
+import { buildProjectBinding, withoutCopies } from './documentsOfPages';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
 import { parseCharacters, parseDramaCharacters, parsePeople } from './people';
 import { isPersonSection } from './personNames';
 import { toPlotVolumes } from './plotVolumes';
 import { buildDomain } from './skeleton';
-import { isMapOrHistoryRule, toWorldRules } from './worldRules';
+import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
 
@@ -182,6 +182,43 @@ test('each person may have a file among the notes', async () => {
   );
   expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['河']);
   expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩']);
+});
+
+test('a note without a title bears the name of its file', async () => {
+  const texts: Record<string, string> = {
+    '大纲/第一卷 纸伞.md': '还债。\n## 伏笔\n- 钟',
+    '设定/菜品/阳春面.md': '---\ntags: [菜品]\n---\n八块一碗。\n\n## 做法\n先下面。',
+    '设定/菜品/海参.md': '葱要炸到微焦。',
+    '设定/菜品/空.md': '---\ntags: [菜品]\n---\n',
+  };
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: Object.keys(texts), read: async (path) => texts[path] ?? '' },
+  );
+  expect(archive.plot?.volumes).toMatchObject([{ title: '卷一', foreshadows: ['钟'] }]);
+  expect(archive.settings?.rules).toMatchObject([
+    { title: '阳春面', note: '八块一碗。', subrules: [{ title: '做法' }] },
+    { title: '海参', note: '葱要炸到微焦。' },
+  ]);
+});
+
+test('rules of one name bear that of their note as well', () => {
+  const rulesIn = (file: string, text: string) => toWorldRules(parseByHeading(text, file));
+  const rules = [
+    ...rulesIn('设定/红月医院/规则.md', '# 规则'),
+    ...rulesIn('设定/纸人村/规则.md', '# 规则\n# 灯'),
+    ...rulesIn('设定/阳春面.md', '# 规则'),
+  ];
+  const titles = withOwnTitles(rules).map(({ title }) => title);
+  expect(titles).toEqual(['红月医院 · 规则', '纸人村 · 规则', '灯', '阳春面 · 规则']);
+});
+
+test('copies beside a document are none', () => {
+  const marks = [' (1)', '（2）', ' - 副本', ' 的冲突副本', ' copy', ' 的衝突副本'];
+  const copies = marks.map((mark) => `设定/沈砚${mark}.md`);
+  const others = ['设定/沈砚传.md', '设定/灯 (1).md', '第1章.md', '第1章 (1).md', '设定/副本.md'];
+  const paths = ['设定/沈砚.md', ...others];
+  expect(withoutCopies([...copies, ...paths])).toEqual(paths);
 });
 
 const [cast, minor] = ['## 洛恩（船员）\n', '## 薇拉（领队）\n'];

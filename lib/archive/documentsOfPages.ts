@@ -1,6 +1,6 @@
 import { groupBy } from '../../shared/groupBy';
 import type { ProjectBinding, SceneDefinition, ScenePage } from '../../shared/scenes';
-import { plainName } from '../../shared/simplified';
+import { inBothWritings, plainName } from '../../shared/simplified';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { stripFileExtension } from '../manuscript';
 import { partOfMany, subjectOf } from './personNames';
@@ -46,6 +46,21 @@ function pageNamedBy(path: string, byEnding = true): string | undefined {
   const isChapter =
     kind === 'manuscript' || (!folder && kind !== 'settings' && !pageNamed(title, false));
   return isChapter ? undefined : page;
+}
+
+/** How systems and cloud folders name what they put beside a document: "沈砚 (1).md", "沈砚 的冲突副本.md". */
+const COPY_MARK = inBothWritings(
+  /[\s(（-]+(?:[0-9]+[)）]|(?:\S*的)?(?:冲突)?(?:副本|copy)[)）]?)(?=\.[^.]+$)/i,
+);
+
+/** The documents without older copies of notes, which would tell of everything twice. */
+export function withoutCopies(paths: readonly string[]): readonly string[] {
+  const all = new Set(paths);
+  const isCopy = (path: string) => {
+    const original = path.replace(COPY_MARK, '');
+    return original !== path && all.has(original) && classifyProjectFile(path) !== 'manuscript';
+  };
+  return paths.filter((path) => !isCopy(path));
 }
 
 /**

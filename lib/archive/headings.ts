@@ -1,5 +1,8 @@
+import { baseName } from '../../shared/paths';
 import type { ArchiveSource } from '../../shared/records/archive';
+import { stripFrontMatter } from '../frontMatter';
 import { withoutLinks } from '../links';
+import { stripFileExtension } from '../manuscript';
 import { parseMarkdownTables } from '../script';
 
 /** One heading of a document with the text and the headings under it. */
@@ -95,4 +98,14 @@ export function parseByHeading(text: string, file: string): HeadingNode[] {
     };
   };
   return top.map(close);
+}
+
+/** The same of a note, whose title may stand in the name of its file alone: all its text tells of that. */
+export function parseNote(text: string, file: string): HeadingNode[] {
+  const told = stripFrontMatter(text).trim();
+  const nodes = parseByHeading(told, file);
+  const isTitled = !told || nodes.some(({ level }) => level === 1);
+  return isTitled
+    ? nodes
+    : parseByHeading(`# ${stripFileExtension(baseName(file))}\n${told}`, file);
 }

@@ -19,6 +19,8 @@ const VOLUME_MARKER =
   /^(?:[案卷]\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*[案卷]|([序终終])卷)/;
 /** The volumes of a detective story may be its cases. Where it has others, a case is part of one. */
 const UNITS = ['案', '卷'];
+/** How the program calls an act, by its volume's number and its own. */
+const COUNTED_ACT = /^幕[^\s-]+-[0-9]+/;
 const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
 const markerIn = (text: string, pattern: RegExp): string | undefined =>
@@ -182,8 +184,12 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
 }
 
 /** The same for an act. One that only the agent tells of may have neither a source nor an id. */
-export function actName({ id = '', source }: PlotAct): string {
-  const { subtitle = '' } = splitHeading(source ?? {});
-  const name = subtitle.replace(ACT_MARKER, '').replace(/^[\s·•|｜：:\-—–]+/, '');
+export function actName({ id = '', title = '', source }: Partial<PlotAct>): string {
+  const { subtitle } = splitHeading(source ?? {});
+  const called = subtitle ?? source?.heading ?? title;
+  const name = called
+    .replace(COUNTED_ACT, '')
+    .replace(ACT_MARKER, '')
+    .replace(/^[\s·•|｜：:\-—–]+/, '');
   return withoutChapters(name || source?.heading || id);
 }

@@ -23,12 +23,12 @@ import { isStateDocument, readStateField } from '../stateFields';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { buildProjectBinding, documentsOfPage, pageNamed } from './documentsOfPages';
-import { type HeadingNode, parseByHeading } from './headings';
+import { type HeadingNode, parseByHeading, parseNote } from './headings';
 import { parseCharacters, parsePeople } from './people';
 import { plainTitle } from './personNames';
 import { toPlotVolumes, volumeNumber } from './plotVolumes';
 import { placeKey } from './told';
-import { isMapOrHistoryRule, toWorldRules } from './worldRules';
+import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
 
@@ -139,7 +139,7 @@ function sectionsIn({ path, text }: Document) {
 async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
   const scene = boundScene(documents);
   const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
-  const headingsOf = ({ text, path }: Document) => parseByHeading(text, path);
+  const headingsOf = ({ text, path }: Document) => parseNote(text, path);
 
   const profile = await buildProfile(documents);
   const notes = await readPage('settings');
@@ -154,8 +154,8 @@ async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchi
       const isEmptied = !node.body && children.length === 0 && node.children.length > 0;
       return isTaken || isEmptied ? [] : [{ ...node, children }];
     });
-  const rules = toWorldRules(ofWorld(notes.flatMap(headingsOf))).filter(
-    (rule) => !isMapOrHistoryRule(rule),
+  const rules = withOwnTitles(
+    toWorldRules(ofWorld(notes.flatMap(headingsOf))).filter((rule) => !isMapOrHistoryRule(rule)),
   );
   const roles = parsePeople([...(await readPage('characters')), ...sectionsOf('characters')]);
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
@@ -201,7 +201,7 @@ async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchi
       roles.flatMap((role) => groups[role].map(({ path }) => path)),
     );
   const rules = (await readRoles(...DRAMA_RULES)).flatMap(({ text, path }) =>
-    toWorldRules(parseByHeading(text, path), { withMainDetail: true }),
+    toWorldRules(parseNote(text, path), { withMainDetail: true }),
   );
   const roles = parsePeople(await readRoles('characters'), true);
   return {

@@ -1,5 +1,8 @@
+import { groupBy } from '../../shared/groupBy';
+import { pathParts } from '../../shared/paths';
 import type { WorldRule, WorldSubrule } from '../../shared/records/archive';
 import { simplified } from '../../shared/simplified';
+import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, withoutBold } from './headings';
 
 /** Documents of the world's map and history, which have pages of their own. */
@@ -26,3 +29,17 @@ export const toWorldRules = (
       subrules: node.children.map((child) => toRule(child, true)),
     }),
   }));
+
+const namesAbove = ({ source }: WorldRule) =>
+  pathParts(stripFileExtension(source?.file ?? '')).toReversed();
+
+/** Where several notes tell of a rule by one name, each bears that of its file or folder too: "纸人村 · 规则". */
+export function withOwnTitles(rules: readonly WorldRule[]): readonly WorldRule[] {
+  const called = groupBy(rules, ({ title }) => title);
+  return rules.map((rule) => {
+    const others = (called.get(rule.title) ?? []).filter((other) => other !== rule);
+    const names = new Set(others.flatMap(namesAbove));
+    const own = others.length > 0 && namesAbove(rule).find((name) => !names.has(name));
+    return own && own !== rule.title ? { ...rule, title: `${own} · ${rule.title}` } : rule;
+  });
+}

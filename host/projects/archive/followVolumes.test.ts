@@ -52,3 +52,45 @@ test.each([
     ['卷2', one],
   ]);
 });
+
+test('acts of which only the agent tells go along in the outline of the whole work', async () => {
+  const acts = { 勘验: '数目不对', 闯关: '夜里翻墙', 联姻: '如意逃婚' };
+  const outline = (...parts: readonly (readonly [string, ...(keyof typeof acts)[]])[]) =>
+    write({
+      '大纲.md': `# 大纲\n${parts
+        .map(([name, ...own], index) => {
+          const told = own.map((act, at) => `### 第${at + 1}幕 ${act}\n${acts[act]}。\n`);
+          return `## 第${index + 1}卷 ${name}\n略。\n${told.join('')}`;
+        })
+        .join('')}`,
+    });
+  const shown = async () =>
+    (await volumes())?.map(({ acts = [] }) =>
+      acts.map(({ title, note, source }) => [title, note, source?.heading].join(' ')),
+    );
+  await outline(['玉门关', '勘验', '闯关'], ['龟兹', '联姻']);
+  await refreshProjectDomain(project.id);
+  const act = (id: string, title: string, note: string) => {
+    const heading = title.replace(/^幕.-(.)/, '第$1幕');
+    return { id, title, note, source: { file: '大纲.md', heading } };
+  };
+  await report({
+    volumes: [
+      { id: 'vol1', acts: [act('a', '幕1-1 勘验', '数目不对'), act('b', '幕1-2 闯关', '翻墙')] },
+      // The agent may take a title over from its heading.
+      { id: 'vol2', acts: [act('c', '第1幕 联姻', '如意逃婚')] },
+    ],
+  });
+  // One volume goes into the other, which is split then, and another one comes first.
+  await outline(['玉门关', '勘验', '闯关', '联姻']);
+  await rescanProjectDomain(project.id);
+  const first = ['幕1-1 勘验 数目不对 第1幕 勘验', '幕1-2 闯关 翻墙 第2幕 闯关'];
+  expect(await shown()).toEqual([[...first, '第3幕 联姻 如意逃婚 第3幕 联姻']]);
+  await outline(['沙州'], ['玉门关', '勘验'], ['大漠', '闯关', '联姻']);
+  await refreshProjectDomain(project.id);
+  expect(await shown()).toEqual([
+    [],
+    ['幕2-1 勘验 数目不对 第1幕 勘验'],
+    ['幕3-1 闯关 翻墙 第1幕 闯关', '第2幕 联姻 如意逃婚 第2幕 联姻'],
+  ]);
+});

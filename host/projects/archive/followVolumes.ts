@@ -1,28 +1,98 @@
+import type { KeyValueRow } from '../../../lib/archive/keyValues';
 import {
+  actName,
   FINAL_VOLUME,
   inOrderOfNumbers,
   volumeName,
   volumeNumber,
 } from '../../../lib/archive/plotVolumes';
 import { placeKey } from '../../../lib/archive/told';
-import type { PlotAct, PlotDoc, PlotVolume } from '../../../shared/records/archive';
+import type {
+  ArchiveSource,
+  PlotAct,
+  PlotDoc,
+  PlotVolume,
+  ProjectDomain,
+  Told,
+} from '../../../shared/records/archive';
 import { digestOf } from './digest';
-import type { Met } from './meet';
-import type { VolumeFacts } from './skeleton';
+import type { Met, meetDocuments } from './meet';
+import { type Outlines, wordsIn } from './skeleton';
+
+type MetDocuments = Pick<ReturnType<typeof meetDocuments>, 'volumes' | 'acts'>;
+
+const keyOfAct = (act: PlotAct) => `acts/${act.id ?? actName(act)}`;
+
+interface Outlined {
+  readonly volume: string;
+  /** The heading that names the act. It may have another number now. */
+  readonly source?: ArchiveSource;
+}
+
+/**
+ * The volumes whose outlines tell most of an act. These have headings or lines for the acts, of which only the agent
+ * has said that they are some.
+ */
+function findOutlined(
+  volumes: readonly PlotVolume[],
+  met: MetDocuments,
+  outlines: Outlines,
+): ReadonlyMap<string, Outlined> {
+  const documented = new Set(met.acts.map(({ key }) => key));
+  const acts = volumes.flatMap(({ acts = [] }) => acts.filter(({ id }) => !documented.has(id)));
+  const outlined = acts.flatMap((act) => {
+    const words = [...wordsIn(`${actName(act)}\n${act.note}`)];
+    const [most, next] = met.volumes
+      .map(({ thing, key }) => {
+        const sections = outlines.get(thing.key) ?? [];
+        const told = words.filter((word) => sections.some((section) => section.words.has(word)));
+        return { key, sections, count: told.length };
+      })
+      .sort((a, b) => b.count - a.count);
+    if (!most || most.count === (next?.count ?? 0)) return [];
+    const isNamed = ({ source }: Outlined) => actName({ source }) === actName(act);
+    const source = most.sections.find(isNamed)?.source;
+    return [[keyOfAct(act), { volume: most.key, ...(source && { source }) }] as const];
+  });
+  return new Map(outlined);
+}
 
 /** The acts of each volume, with the places that they have now. */
-function followActs(volumes: readonly PlotVolume[], met: readonly Met[]) {
+function followActs(
+  volumes: readonly PlotVolume[],
+  met: readonly Met[],
+  outlined: ReadonlyMap<string, Outlined>,
+  before: readonly Told[],
+) {
   const known = new Map(met.map((one) => [one.key, one]));
+  /** The agent may have put an act elsewhere, or called it otherwise: only what is new in the documents changes it. */
+  const follow = (act: PlotAct): { readonly volume?: string; readonly row: PlotAct } => {
+    const { thing, former } = known.get(act.id) ?? {};
+    if (thing) {
+      const isMoved = former && former.within !== thing.within;
+      return { ...(isMoved && { volume: thing.within }), row: { ...act, source: thing.source } };
+    }
+    const key = keyOfAct(act);
+    const { volume, source } = outlined.get(key) ?? {};
+    const was = before.find(({ said = {} }) => key in said);
+    const isAsRead = source && was?.said?.[key] === digestOf(act.title ?? '');
+    return {
+      ...(was && was.key !== volume && { volume }),
+      row: {
+        ...act,
+        ...(isAsRead && { title: source.heading }),
+        ...(act.source && source && { source }),
+      },
+    };
+  };
   const followed = new Map(volumes.map(({ id }) => [id, new Map<unknown, PlotAct>()]));
-  for (const volume of volumes) {
-    for (const row of volume.acts ?? []) {
-      const { thing, former } = known.get(row.id) ?? {};
-      const { source = row.source, within = volume.id } = thing ?? {};
-      const isMoved = former && former.within !== within && followed.has(within);
-      const acts = followed.get(isMoved ? within : volume.id);
+  for (const { id, acts = [] } of volumes) {
+    for (const act of acts) {
+      const { volume = id, row } = follow(act);
       // A new volume has come with the acts that another one had. What the agent tells of may have no id.
-      const key = row.id ?? row;
-      acts?.set(key, { ...acts.get(key), ...row, ...(source && { source }) });
+      const key = act.id ?? act;
+      const present = followed.get(volume) ?? followed.get(id);
+      present?.set(key, { ...present.get(key), ...row });
     }
   }
   return ({ id }: PlotVolume): readonly PlotAct[] => [...(followed.get(id)?.values() ?? [])];
@@ -42,40 +112,43 @@ const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 const STATED = ['goal', 'enemy', 'climax'] as const;
 
 /** What the agent has only read in the outlines of a volume is what they state now. */
-function followFacts(row: PlotVolume, { former, thing }: Met, facts: VolumeFacts) {
+function followFacts(row: PlotVolume, { former }: Met, facts: readonly KeyValueRow[]) {
   const said = Object.entries(former?.said ?? {});
   const entries = STATED.flatMap((member) => {
     const digest = row[member] && digestOf(row[member]);
     const [name] = said.find(([, before]) => before === digest) ?? [];
     // Where two documents state it, either may be meant.
-    const [fact, other] = facts.get(thing.key)?.filter(({ key }) => key === name) ?? [];
+    const [fact, other] = facts.filter(({ key }) => key === name);
     return fact && !other ? [[member, fact.value]] : [];
   });
   return Object.fromEntries(entries) as Partial<PlotVolume>;
 }
 
 /** The facts that the archive repeats. */
-export function repeatedFacts(row: PlotVolume | undefined, { thing }: Met, facts: VolumeFacts) {
+function repeatedFacts(row: PlotVolume | undefined, facts: readonly KeyValueRow[]) {
   const values = new Set(STATED.map((member) => row?.[member]));
-  const repeated = facts.get(thing.key)?.filter(({ value }) => values.has(value)) ?? [];
-  return Object.fromEntries(repeated.map(({ key, value }) => [key, digestOf(value)]));
+  const repeated = facts.filter(({ value }) => values.has(value));
+  return repeated.map(({ key, value }) => [key, digestOf(value)] as const);
 }
 
-/** The volumes with all that the documents say of them now. */
+/** The volumes with all that the documents say of them now, and what these tell of them. */
 export function followVolumes(
-  rows: readonly PlotVolume[],
-  met: { readonly volumes: readonly Met[]; readonly acts: readonly Met[] },
+  { archive, told }: ProjectDomain,
+  met: MetDocuments,
   read: readonly PlotVolume[],
-  facts: VolumeFacts,
+  outlines: Outlines,
   follow: (doc: PlotDoc, name: string) => PlotDoc,
-): readonly PlotVolume[] {
-  const actsOf = followActs(rows, met.acts);
+): { readonly rows: readonly PlotVolume[]; readonly told: readonly Told[] } {
+  const rows = archive.plot?.volumes ?? [];
+  const outlined = findOutlined(rows, met, outlines);
+  const actsOf = followActs(rows, met.acts, outlined, told?.volumes ?? []);
+  const factsOf = ({ thing }: Met) => (outlines.get(thing.key) ?? []).flatMap(({ facts }) => facts);
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
   const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
-  const recount = (act: PlotAct, volume: number | undefined): PlotAct => {
+  const recount = (act: PlotAct, count: string): PlotAct => {
     const title = COUNTED_ACT.test(act.title ?? '') ? titles.get(act.id) : undefined;
-    // Where only the agent tells of acts, they bear the number of their volume as well.
-    const counted = title ?? (volume && act.title?.replace(/^幕[^\s-]+(?=-[0-9])/, `幕${volume}`));
+    // Where only the agent tells of acts, they are counted in their volume as well.
+    const counted = title ?? (count && act.title?.replace(/^幕[^\s-]+-[0-9]+/, count));
     return counted ? { ...act, title: counted } : act;
   };
   // The agent may have merged a volume into another one, with its documents.
@@ -89,14 +162,16 @@ export function followVolumes(
     const { title } = volume ?? {};
     const [number, former] = [title, row.title].map(volumeNumber);
     const isRenumbered = number !== undefined && former !== undefined && number !== former;
-    const isCounted = isRenumbered && number < FINAL_VOLUME;
     // The agent may call a volume otherwise than its documents do, and these may no longer name it.
     const one = metAs.get(row.id);
     const isAsRead = row.subtitle && row.subtitle === one?.former?.name;
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
     const own = actsOf(row);
-    const counted = own.map((act) => recount(act, isCounted ? number : undefined));
+    const isRearranged = own.map(keyOfAct).join() !== row.acts?.map(keyOfAct).join();
+    const isCounted =
+      (isRenumbered || isRearranged) && number !== undefined && number < FINAL_VOLUME;
+    const counted = own.map((act, at) => recount(act, isCounted ? `幕${number}-${at + 1}` : ''));
     const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
     const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
     const kept = row.docs?.map((doc) => follow(doc, doc.source?.heading ?? ''));
@@ -104,12 +179,20 @@ export function followVolumes(
     const docs = volume?.docs ? [...volume.docs, ...others] : kept;
     return {
       ...row,
-      ...(one && followFacts(row, one, facts)),
+      ...(one && followFacts(row, one, factsOf(one))),
       ...(isRenumbered && { title }),
       ...(subtitle && { subtitle }),
       ...((row.acts || acts.length > 0) && { acts }),
       ...(docs && { docs }),
     };
   });
-  return inOrderOfNumbers(followed);
+  const present = met.volumes.map((one): Told => {
+    const row = followed.find(({ id }) => id === one.key);
+    const acts = [...outlined]
+      .filter(([, { volume }]) => volume === one.key)
+      .map(([act, { source }]) => [act, digestOf(source?.heading ?? '')]);
+    const said = Object.fromEntries([...repeatedFacts(row, factsOf(one)), ...acts]);
+    return { ...one.thing, key: one.key, said };
+  });
+  return { rows: inOrderOfNumbers(followed), told: present };
 }

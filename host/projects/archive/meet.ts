@@ -99,7 +99,7 @@ function numbered(
   spoken: readonly (string | undefined)[] = [],
 ): readonly Met[] {
   const written = rows.filter(({ source }) => source);
-  const met = [...written, ...found.map(({ former }) => former)];
+  const met = [...written, ...found, ...found.map(({ former }) => former)];
   const taken = new Set([...spoken, ...met.map((one) => one?.key)]);
   return found.map((one) => {
     let [prefix, number] = idOf(one.thing);

@@ -1,9 +1,16 @@
-import { type HeadingNode, parseByHeading } from '../../../lib/archive/headings';
+import { withoutCopies } from '../../../lib/archive/documentsOfPages';
+import { type HeadingNode, parseNote } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
 import { letOthersIn } from '../../../shared/breathe';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import { groupBy } from '../../../shared/groupBy';
+import type {
+  ArchiveSource,
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+} from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/existence';
@@ -29,7 +36,7 @@ export async function documentsOf(
     texts.set(path, text);
     return text;
   };
-  return { paths, read, areComplete: () => areComplete };
+  return { paths: withoutCopies(paths), read, areComplete: () => areComplete };
 }
 
 export interface ChapterScan {
@@ -47,34 +54,48 @@ export interface Skeleton {
   readonly domain: ProjectDomain;
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
-  readonly facts: VolumeFacts;
+  readonly outlines: Outlines;
   readonly listed: Listed;
 }
 
-/** What the outlines state of each volume, such as "卷目标：守桥", by its id among the documents. */
-export type VolumeFacts = ReadonlyMap<string, readonly KeyValueRow[]>;
+/** A heading of an outline, be it that of a volume or one below it, with its text. */
+interface OutlineSection {
+  readonly volume: string;
+  readonly source: ArchiveSource;
+  readonly words: ReadonlySet<string>;
+  /** What it states of the volume, such as "卷目标：守桥". */
+  readonly facts: readonly KeyValueRow[];
+}
 
-const withAllBelow = (node: HeadingNode): readonly HeadingNode[] => [
-  node,
-  ...node.children.flatMap(withAllBelow),
-];
+/** What stands between blanks and marks: Chinese leaves no others between words. */
+export const wordsIn = (text: string): ReadonlySet<string> =>
+  new Set(text.match(/[\p{L}\p{N}]{2,}/gu));
 
-async function factsOf(
+/** The outlines of each volume, by its id among the documents. */
+export type Outlines = ReadonlyMap<string, readonly OutlineSection[]>;
+
+async function readOutlines(
   volumes: readonly PlotVolume[],
   read: WorkDocuments['read'],
-): Promise<VolumeFacts> {
-  const files = new Set(
-    volumes.flatMap(({ docs = [] }) => docs.flatMap(({ source }) => source?.file ?? [])),
-  );
-  const nodes = await Promise.all(
-    [...files].map(async (file) => parseByHeading(await read(file), file)),
-  );
-  const told = nodes.flat().flatMap(withAllBelow);
-  const facts = new Map(
-    told.map(({ source, body = '' }) => [placeKey(source), parseKeyValues(body)]),
-  );
-  const factsAt = ({ source }: Partial<HeadingNode>) => facts.get(placeKey(source)) ?? [];
-  return new Map(volumes.map(({ id, docs = [] }) => [id, docs.flatMap(factsAt)]));
+): Promise<Outlines> {
+  const docs = volumes.flatMap(({ id, docs = [] }) => docs.map(({ source }) => ({ id, source })));
+  const volumeAt = new Map(docs.map(({ id, source }) => [placeKey(source), id]));
+  const sectionsIn = (node: HeadingNode, above = ''): readonly OutlineSection[] => {
+    const { source, title, body = '', children } = node;
+    const own = volumeAt.get(placeKey(source));
+    const volume = own ?? above;
+    const facts = own ? parseKeyValues(body) : [];
+    const below = children.flatMap((child) => sectionsIn(child, volume));
+    return [{ volume, source, words: wordsIn(`${title}\n${body}`), facts }, ...below];
+  };
+  const files = new Set(docs.flatMap(({ source }) => source?.file ?? []));
+  const sections: OutlineSection[] = [];
+  for (const file of files) {
+    const nodes = parseNote(await read(file), file);
+    sections.push(...nodes.flatMap((node) => sectionsIn(node)));
+    await letOthersIn();
+  }
+  return groupBy(sections, ({ volume }) => volume);
 }
 
 /** What the documents tell, and where notes name whatever these or the archive have. */
@@ -85,9 +106,9 @@ export async function buildProjectSiteBase(
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
   const domain = await buildDomain(work, documents);
-  const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
+  const outlines = await readOutlines(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
   await letOthersIn();
-  return { domain, isComplete: documents.areComplete(), facts, listed };
+  return { domain, isComplete: documents.areComplete(), outlines, listed };
 }
