@@ -10,7 +10,7 @@ import type {
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
 import { digestOf } from './digest';
-import { followVolumes } from './followVolumes';
+import { followVolumes, repeatedFacts } from './followVolumes';
 import { filesWith, type Listed, withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows } from './merge';
@@ -176,7 +176,7 @@ function followParts(
  * of a round: one that gives somebody the same new name looks for the old one.
  */
 export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  const { outlines, listed } = skeleton;
+  const { facts, listed } = skeleton;
   const documents = skeleton.domain.archive;
   const met = meetDocuments(domain, documents);
   const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], listed);
@@ -199,17 +199,20 @@ export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton):
   );
   const parts = followParts(rules, documents.settings?.rules ?? [], met.rules, listed);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
-  const volumes = followVolumes(domain, met, read, outlines, follow);
+  const volumes = plot?.volumes && followVolumes(domain, met, read, facts, follow);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: parts.rows } }),
-    ...(plot?.volumes && { plot: { ...plot, volumes: volumes.rows } }),
+    ...(volumes && { plot: { ...plot, volumes } }),
   };
   const present: ToldThings = {
     roles: people.told,
     rules: parts.told,
-    volumes: volumes.told,
+    volumes: met.volumes.map((one) => {
+      const row = volumes?.find(({ id }) => id === one.key);
+      return { ...one.thing, key: one.key, said: repeatedFacts(row, one, facts) };
+    }),
     acts: met.acts.map(({ thing, key }) => ({ ...thing, key })),
   };
   const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));

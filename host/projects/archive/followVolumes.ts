@@ -8,7 +8,6 @@ import {
 } from '../../../lib/archive/plotVolumes';
 import { placeKey } from '../../../lib/archive/told';
 import type {
-  ArchiveSource,
   PlotAct,
   PlotDoc,
   PlotVolume,
@@ -17,54 +16,39 @@ import type {
 } from '../../../shared/records/archive';
 import { digestOf } from './digest';
 import type { Met, meetDocuments } from './meet';
-import { type Outlines, wordsIn } from './skeleton';
+import { type VolumeFacts, wordsIn } from './skeleton';
 
 type MetDocuments = Pick<ReturnType<typeof meetDocuments>, 'volumes' | 'acts'>;
 
 const keyOfAct = (act: PlotAct) => `acts/${act.id ?? actName(act)}`;
 
-interface Outlined {
-  readonly volume: string;
-  /** The heading that names the act. It may have another number now. */
-  readonly source?: ArchiveSource;
-}
-
 /**
- * The volumes whose outlines tell most of an act. These have headings or lines for the acts, of which only the agent
- * has said that they are some.
+ * How much the outline of a volume tells of an act, and the heading that names it there. Outlines have headings or
+ * lines for the acts, of which only the agent has said that they are some.
  */
-function findOutlined(
-  volumes: readonly PlotVolume[],
-  met: MetDocuments,
-  outlines: Outlines,
-): ReadonlyMap<string, Outlined> {
-  const documented = new Set(met.acts.map(({ key }) => key));
-  const acts = volumes.flatMap(({ acts = [] }) => acts.filter(({ id }) => !documented.has(id)));
-  const outlined = acts.flatMap((act) => {
-    const words = [...wordsIn(`${actName(act)}\n${act.note}`)];
-    const [most, next] = met.volumes
-      .map(({ thing, key }) => {
-        const sections = outlines.get(thing.key) ?? [];
-        const told = words.filter((word) => sections.some((section) => section.words.has(word)));
-        return { key, sections, count: told.length };
-      })
-      .sort((a, b) => b.count - a.count);
-    if (!most || most.count === (next?.count ?? 0)) return [];
-    const isNamed = ({ source }: Outlined) => actName({ source }) === actName(act);
-    const source = most.sections.find(isNamed)?.source;
-    return [[keyOfAct(act), { volume: most.key, ...(source && { source }) }] as const];
-  });
-  return new Map(outlined);
+function outlineOf(act: PlotAct, { thing }: Met, facts: VolumeFacts) {
+  const sections = facts.get(thing.key) ?? [];
+  const words = [...wordsIn(`${actName(act)}\n${act.note}`)];
+  const told = words.filter((word) => sections.some((section) => section.words.has(word)));
+  const named = sections.find(({ source }) => actName({ source }) === actName(act));
+  return { count: told.length, source: named?.source };
 }
 
 /** The acts of each volume, with the places that they have now. */
 function followActs(
   volumes: readonly PlotVolume[],
-  met: readonly Met[],
-  outlined: ReadonlyMap<string, Outlined>,
-  before: readonly Told[],
+  met: MetDocuments,
+  facts: VolumeFacts,
+  before: readonly Told[] = [],
 ) {
-  const known = new Map(met.map((one) => [one.key, one]));
+  const known = new Map(met.acts.map((one) => [one.key, one]));
+  /** The volume whose outline tells most of an act. */
+  const findOutlined = (act: PlotAct) => {
+    const [most, next] = met.volumes
+      .map((one) => ({ volume: one.key, ...outlineOf(act, one, facts) }))
+      .sort((a, b) => b.count - a.count);
+    return most && most.count > (next?.count ?? 0) ? most : undefined;
+  };
   /** The agent may have put an act elsewhere, or called it otherwise: only what is new in the documents changes it. */
   const follow = (act: PlotAct): { readonly volume?: string; readonly row: PlotAct } => {
     const { thing, former } = known.get(act.id) ?? {};
@@ -73,7 +57,7 @@ function followActs(
       return { ...(isMoved && { volume: thing.within }), row: { ...act, source: thing.source } };
     }
     const key = keyOfAct(act);
-    const { volume, source } = outlined.get(key) ?? {};
+    const { volume, source } = findOutlined(act) ?? {};
     const was = before.find(({ said = {} }) => key in said);
     const isAsRead = source && was?.said?.[key] === digestOf(act.title ?? '');
     return {
@@ -124,25 +108,33 @@ function followFacts(row: PlotVolume, { former }: Met, facts: readonly KeyValueR
   return Object.fromEntries(entries) as Partial<PlotVolume>;
 }
 
-/** The facts that the archive repeats. */
-function repeatedFacts(row: PlotVolume | undefined, facts: readonly KeyValueRow[]) {
+/** The facts that the archive repeats, and the acts of which the outline tells. */
+export function repeatedFacts(row: PlotVolume | undefined, one: Met, facts: VolumeFacts) {
   const values = new Set(STATED.map((member) => row?.[member]));
-  const repeated = facts.filter(({ value }) => values.has(value));
-  return repeated.map(({ key, value }) => [key, digestOf(value)] as const);
+  const stated = facts.get(one.thing.key)?.flatMap((section) => section.facts) ?? [];
+  const repeated = stated.filter(({ value }) => values.has(value));
+  const acts = (row?.acts ?? []).flatMap((act) => {
+    const { count, source } = outlineOf(act, one, facts);
+    return count > 0 ? [[keyOfAct(act), digestOf(source?.heading ?? '')]] : [];
+  });
+  return Object.fromEntries([
+    ...repeated.map(({ key, value }) => [key, digestOf(value)]),
+    ...acts,
+  ]) as Readonly<Record<string, string>>;
 }
 
-/** The volumes with all that the documents say of them now, and what these tell of them. */
+/** The volumes with all that the documents say of them now. */
 export function followVolumes(
   { archive, told }: ProjectDomain,
   met: MetDocuments,
   read: readonly PlotVolume[],
-  outlines: Outlines,
+  facts: VolumeFacts,
   follow: (doc: PlotDoc, name: string) => PlotDoc,
-): { readonly rows: readonly PlotVolume[]; readonly told: readonly Told[] } {
+): readonly PlotVolume[] {
   const rows = archive.plot?.volumes ?? [];
-  const outlined = findOutlined(rows, met, outlines);
-  const actsOf = followActs(rows, met.acts, outlined, told?.volumes ?? []);
-  const factsOf = ({ thing }: Met) => (outlines.get(thing.key) ?? []).flatMap(({ facts }) => facts);
+  const actsOf = followActs(rows, met, facts, told?.volumes);
+  const factsOf = ({ thing }: Met) =>
+    facts.get(thing.key)?.flatMap((section) => section.facts) ?? [];
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
   const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
   const recount = (act: PlotAct, count: string): PlotAct => {
@@ -186,13 +178,5 @@ export function followVolumes(
       ...(docs && { docs }),
     };
   });
-  const present = met.volumes.map((one): Told => {
-    const row = followed.find(({ id }) => id === one.key);
-    const acts = [...outlined]
-      .filter(([, { volume }]) => volume === one.key)
-      .map(([act, { source }]) => [act, digestOf(source?.heading ?? '')]);
-    const said = Object.fromEntries([...repeatedFacts(row, factsOf(one)), ...acts]);
-    return { ...one.thing, key: one.key, said };
-  });
-  return { rows: inOrderOfNumbers(followed), told: present };
+  return inOrderOfNumbers(followed);
 }

@@ -36,12 +36,7 @@ function listedIn(line: string, file: string, known: ReadonlySet<string>): reado
   });
 }
 
-/** A volume or an act bears its name behind a number, which may be another one there. Some go by what happens in them. */
-const namesOf = ({ key, name, trait, source }: Told): readonly string[] => [
-  key,
-  name === trait ? key : name,
-  source?.heading ?? key,
-];
+const namesOf = ({ key, source }: Told): readonly string[] => [key, source?.heading ?? key];
 
 /** The places where notes list something, by its name. */
 export type Listed = ReadonlyMap<string, readonly Told[]>;

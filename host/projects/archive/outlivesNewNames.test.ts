@@ -60,7 +60,7 @@ async function readDocuments(work: Work) {
   return {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
-    outlines: new Map(),
+    facts: new Map(),
     listed: new Map(),
   };
 }

@@ -4,13 +4,7 @@ import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
 import { placeKey } from '../../../lib/archive/told';
 import { letOthersIn } from '../../../shared/breathe';
-import { groupBy } from '../../../shared/groupBy';
-import type {
-  ArchiveSource,
-  PlotVolume,
-  ProjectArchive,
-  ProjectDomain,
-} from '../../../shared/records/archive';
+import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/existence';
@@ -54,14 +48,14 @@ export interface Skeleton {
   readonly domain: ProjectDomain;
   /** False when a part of the project could not be read: then nothing may be missed in it. */
   readonly isComplete: boolean;
-  readonly outlines: Outlines;
+  readonly facts: VolumeFacts;
   readonly listed: Listed;
 }
 
 /** A heading of an outline, be it that of a volume or one below it, with its text. */
 interface OutlineSection {
   readonly volume: string;
-  readonly source: ArchiveSource;
+  readonly source: HeadingNode['source'];
   readonly words: ReadonlySet<string>;
   /** What it states of the volume, such as "卷目标：守桥". */
   readonly facts: readonly KeyValueRow[];
@@ -72,12 +66,12 @@ export const wordsIn = (text: string): ReadonlySet<string> =>
   new Set(text.match(/[\p{L}\p{N}]{2,}/gu));
 
 /** The outlines of each volume, by its id among the documents. */
-export type Outlines = ReadonlyMap<string, readonly OutlineSection[]>;
+export type VolumeFacts = ReadonlyMap<string, readonly OutlineSection[]>;
 
-async function readOutlines(
+async function factsOf(
   volumes: readonly PlotVolume[],
   read: WorkDocuments['read'],
-): Promise<Outlines> {
+): Promise<VolumeFacts> {
   const docs = volumes.flatMap(({ id, docs = [] }) => docs.map(({ source }) => ({ id, source })));
   const volumeAt = new Map(docs.map(({ id, source }) => [placeKey(source), id]));
   const sectionsIn = (node: HeadingNode, above = ''): readonly OutlineSection[] => {
@@ -89,13 +83,16 @@ async function readOutlines(
     return [{ volume, source, words: wordsIn(`${title}\n${body}`), facts }, ...below];
   };
   const files = new Set(docs.flatMap(({ source }) => source?.file ?? []));
-  const sections: OutlineSection[] = [];
+  const sections = new Map<string, readonly OutlineSection[]>();
   for (const file of files) {
     const nodes = parseNote(await read(file), file);
-    sections.push(...nodes.flatMap((node) => sectionsIn(node)));
+    for (const section of nodes.flatMap((node) => sectionsIn(node))) {
+      const { volume } = section;
+      sections.set(volume, [...(sections.get(volume) ?? []), section]);
+    }
     await letOthersIn();
   }
-  return groupBy(sections, ({ volume }) => volume);
+  return sections;
 }
 
 /** What the documents tell, and where notes name whatever these or the archive have. */
@@ -106,9 +103,9 @@ export async function buildProjectSiteBase(
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
   const domain = await buildDomain(work, documents);
-  const outlines = await readOutlines(domain.archive.plot?.volumes ?? [], documents.read);
+  const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
   const listed = await readListed(documents, scene === 'short-drama', archives);
   await letOthersIn();
-  return { domain, isComplete: documents.areComplete(), outlines, listed };
+  return { domain, isComplete: documents.areComplete(), facts, listed };
 }
