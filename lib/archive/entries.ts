@@ -4,120 +4,96 @@ import { withoutLinks } from '../links';
 import { type MarkdownTable, parseMarkdownTables } from '../script';
 import { type HeadingNode, withoutBold } from './headings';
 import { parseKeyValues } from './keyValues';
-import { isPersonName, plainTitle, readPersonHeadings } from './personNames';
+import { isPersonName, namesIn, plainTitle } from './personNames';
 
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 export type ReadTitle = (title: string) => string;
 
-/** A heading, a line or a row, with all that stands below: somebody, a group, or a part of what is told of one. */
+/** Whatever has something below it: somebody, a group of people, or a part of what is told of one. */
 export interface Entry {
+  /** "身份：医生" is a fact of whoever stands above, "- 林晚：医生" a line that may tell of somebody else. */
+  readonly form: 'heading' | 'table' | 'row' | 'line' | 'fact';
   readonly title: string;
   readonly source: ArchiveSource;
   /** The text below it, but for headings and tables of people. */
   readonly body: string;
-  /** The rows of its tables of people, if it has any such table. */
-  readonly rows?: readonly Line[];
-  readonly lines: readonly Line[];
-  readonly children: readonly Entry[];
-}
-
-export interface Line extends Entry {
-  /** "身份：医生" without the mark of a list tells of whoever stands above. */
-  readonly isListed: boolean;
-  readonly whole: string;
-}
-
-interface TableOfPeople extends MarkdownTable {
-  /** Where the names stand. */
-  readonly column: number;
+  readonly below: readonly Entry[];
 }
 
 /** 角色名称 is the 名称 of a person, and 角色 alone says as much. */
 const NAME_HEADER = /^(?:谁|人物|角色|(?:人物|角色)?(?:名字|姓名|名称|name|名))$/;
-/** Of these, only people have each their own. */
+/** Of these, only people have each their own, but one person has them at each time of life. */
+const TIME_HEADER = /[时期段年卷章]/;
 const PERSON_HEADER = /^(?:身[份分]|职[业务位]|年[龄纪]|性别|性格|动机)$/;
 
-const isName = (cell: string) => readPersonHeadings(cell).every(({ names }) => names.length > 0);
+const isName = (cell = '') => namesIn(cell).length > 0;
 
 /** The column with the names of people: by its header, by the title, or because each cell has another name. */
 function nameColumn({ headers, rows }: MarkdownTable, title: string): number {
   const names = headers.map((header) => simplified(plainTitle(header)));
-  const named = names.findIndex(
-    (name) => name === simplified(plainTitle(title)) || NAME_HEADER.test(name),
-  );
-  if (named >= 0 || !names.some((name) => PERSON_HEADER.test(name))) return named;
-  return names.findIndex((name, at) => {
-    const cells = rows.flatMap((row) => row[at] || []);
-    const areNames = cells.length > 0 && cells.every(isName) && !PERSON_HEADER.test(name);
-    return areNames && new Set(cells).size === cells.length;
-  });
-}
-
-/** "| 姓名 | 陈默 |" tells of one person, and the other rows say more of this one. */
-function isOfMany({ headers, rows, column }: TableOfPeople): boolean {
-  const others = headers.filter((_, at) => at !== column);
-  const isOfOne = others.length === 1 && others.every(isPersonName);
-  return (
-    column >= 0 && (!isOfOne || (rows.length > 0 && rows.every((row) => isName(row[column] ?? ''))))
-  );
+  const isOfNames = (name: string) =>
+    name === simplified(plainTitle(title)) || NAME_HEADER.test(name);
+  const column = names.findIndex(isOfNames);
+  if (column < 0 && names.length > 2 && names.some((name) => PERSON_HEADER.test(name))) {
+    return names.findIndex((name, at) => {
+      const cells = new Set(rows.map((row) => row[at]));
+      const isOther = PERSON_HEADER.test(name) || TIME_HEADER.test(name);
+      return !isOther && cells.size === rows.length && [...cells].every(isName);
+    });
+  }
+  // "| 姓名 | 陈默 |" tells of one person, and the other rows say more of this one.
+  const [other = '', ...others] = headers.filter((_, at) => at !== column);
+  const areNames = rows.length > 0 && rows.every((row) => isName(row[column]));
+  return others.length > 0 || !isPersonName(other) || areNames ? column : -1;
 }
 
 const LIST_MARK = /^([ \t]*)(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
 /** A colon in brackets says something of the name before them. */
 const KEY = /^((?:[^：:（(]|[（(][^）)]*[）)])+)[：:]/;
 
-interface OpenLine {
-  readonly indent: number;
-  readonly whole: string;
-  readonly below: string[];
-}
-
 /** The lines of lists and those that state something, each with what is indented below it. */
-function linesIn(text: string, file: string, read: ReadTitle): readonly Line[] {
-  const lines: OpenLine[] = [];
+function linesIn(text: string, file: string, read: ReadTitle): readonly Entry[] {
+  const lines: { readonly indent: number; readonly text: string; readonly below: string[] }[] = [];
   for (const line of text.split('\n')) {
     const [mark = '', indent = ''] = LIST_MARK.exec(line) ?? [];
     const last = lines.at(-1);
     const isBelow = last && last.indent >= 0 && /^[ \t]/.test(line);
     if (isBelow && (!mark || indent.length > last.indent)) last.below.push(line);
-    else if (mark) lines.push({ indent: indent.length, whole: line.slice(mark.length), below: [] });
-    else if (parseKeyValues(line).length > 0) lines.push({ indent: -1, whole: line, below: [] });
+    else if (mark) lines.push({ indent: indent.length, text: line.slice(mark.length), below: [] });
+    else if (parseKeyValues(line).length > 0) lines.push({ indent: -1, text: line, below: [] });
   }
-  return lines.map(({ indent, whole, below }) => {
-    const isListed = indent >= 0;
-    const [key = '', name = whole] = KEY.exec(whole) ?? [];
-    const title = isListed ? name.trim() : (parseKeyValues(whole)[0]?.key ?? '');
-    const body = [whole.slice(key.length), ...below].join('\n');
-    const lines = linesIn(below.join('\n'), file, read);
-    const source = { file, heading: title };
-    return { title: read(title), source, body, lines, children: [], isListed, whole };
+  return lines.map(({ indent, text, below }) => {
+    const [fact] = indent < 0 ? parseKeyValues(text) : [];
+    const [key = '', name = text] = KEY.exec(text) ?? [];
+    const heading = fact?.key ?? name.trim();
+    return {
+      form: fact ? 'fact' : 'line',
+      title: read(heading),
+      source: { file, heading },
+      body: [key && text.slice(key.length), ...below].join('\n'),
+      below: linesIn(below.join('\n'), file, read),
+    };
   });
 }
-
-const rowsIn = ({ headers, rows, column }: TableOfPeople, file: string, read: ReadTitle): Line[] =>
-  rows.map((cells) => {
-    const whole = cells[column] ?? '';
-    const told = headers.flatMap((header, at) =>
-      cells[at] ? [`${plainTitle(header)}：${cells[at]}`] : [],
-    );
-    const source = { file, heading: whole };
-    const body = told.join('\n');
-    return { title: read(whole), source, body, lines: [], children: [], isListed: true, whole };
-  });
 
 type Titled = Pick<HeadingNode, 'title' | 'source' | 'body' | 'children'>;
 
 export function entryOf({ title, source, body = '', children }: Titled, read: ReadTitle): Entry {
-  const tables = parseMarkdownTables(body)
-    .map((table) => ({ ...table, column: nameColumn(table, title) }))
-    .filter(isOfMany);
+  const { file } = source;
+  const tables = parseMarkdownTables(body).flatMap((table): Entry[] => {
+    const column = nameColumn(table, title);
+    const rows = table.rows.map((cells): Entry => {
+      const told = table.headers.map(
+        (header, at) => cells[at] && `${plainTitle(header)}：${cells[at]}`,
+      );
+      const heading = cells[column] ?? '';
+      const body = told.filter(Boolean).join('\n');
+      return { form: 'row', title: read(heading), source: { file, heading }, body, below: [] };
+    });
+    return column < 0 ? [] : [{ form: 'table', title: '', source, body: '', below: rows }];
+  });
   const told = tables.length > 0 ? body.replace(/^[ \t]*\|.*$/gm, '') : body;
-  return {
-    title: read(title),
-    source,
-    body: told,
-    ...(tables.length > 0 && { rows: tables.flatMap((one) => rowsIn(one, source.file, read)) }),
-    lines: linesIn(withoutBold(withoutLinks(told)), source.file, read),
-    children: children.map((child) => entryOf(child, read)),
-  };
+  const lines = linesIn(withoutBold(withoutLinks(told)), file, read);
+  const below = [...tables, ...lines, ...children.map((child) => entryOf(child, read))];
+  return { form: 'heading', title: read(title), source, body: told, below };
 }

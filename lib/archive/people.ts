@@ -2,21 +2,20 @@ import { ROLE_KINDS } from '../../shared/characterGraph';
 import { groupBy } from '../../shared/groupBy';
 import { baseName, parentPath } from '../../shared/paths';
 import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
-import { simplified } from '../../shared/simplified';
+import { inBothWritings, simplified } from '../../shared/simplified';
 import { stripFrontMatter } from '../frontMatter';
 import { withShownLinks } from '../links';
 import { stripFileExtension } from '../manuscript';
-import { type Entry, entryOf, type Line, type ReadTitle } from './entries';
+import { type Entry, entryOf, type ReadTitle } from './entries';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
   holdsNobody,
   isGroup,
   isNearOne,
-  isOfOpponents,
   isPart,
   isPersonSection,
-  type PersonHeading,
+  namesIn,
   partIn,
   partOfMany,
   plainTitle,
@@ -58,135 +57,114 @@ interface Card {
   /** What everybody plays in its document, or below its heading. */
   readonly part?: RoleKind;
   /** What stands in brackets may be another name. */
-  readonly notes?: readonly string[];
+  readonly notes: readonly string[];
   /** Whether more than the place tells that this is somebody. */
-  readonly isSure?: boolean;
-  /** What a document of one's own says counts before a heading among others, and this before a list. */
-  readonly place: 'document' | 'heading' | 'list';
+  readonly isSure: boolean;
+  /** What one's own document (0) says counts before a heading among others (1), and this before a list (2). */
+  readonly place: 0 | 1 | 2;
 }
 
 /** The part that stands nearest above a person counts. */
 const playing = (part: RoleKind | undefined, cards: readonly Card[]): Card[] =>
   cards.map((card) => ({ ...(part && { part }), ...card }));
 
+/** The real one first. Prisoners and players may have nothing but a number. */
+const namesInRows = (rows: readonly KeyValueRow[]): readonly string[] =>
+  [ROLE_FIELD_ALIASES.name, OTHER_NAMES]
+    .flatMap((names) => rows.filter(({ key }) => names.includes(simplified(key))))
+    .flatMap(({ value }) => namesIn(value)[0] ?? /^[0-9]+(?=$|[（(])/.exec(value)?.[0] ?? []);
+
 function fieldsOf(rows: readonly KeyValueRow[]) {
+  const find = (names: readonly string[], told = rows) =>
+    withShownLinks(firstValue(told, names) ?? '');
   // "定位：男主" tells the part, and "身份：守桥人" below it the position.
-  const telling = rows.filter(({ value }) => !isPart(value));
-  const title = firstValue(telling, ROLE_FIELD_ALIASES.title);
-  const motivation = firstValue(rows, ROLE_FIELD_ALIASES.motivation);
-  const arc = firstValue(rows, ROLE_FIELD_ALIASES.arc);
-  const aliases = rows
-    .filter(({ key }) => [...ROLE_FIELD_ALIASES.name, ...OTHER_NAMES].includes(simplified(key)))
-    .flatMap(({ value }) => namesIn(value));
+  const title = find(
+    ROLE_FIELD_ALIASES.title,
+    rows.filter(({ value }) => !isPart(value)),
+  );
+  const motivation = find(ROLE_FIELD_ALIASES.motivation);
+  const arc = find(ROLE_FIELD_ALIASES.arc);
   return {
-    ...(title && { title: withShownLinks(title) }),
-    ...(motivation && { motivation: withShownLinks(motivation) }),
-    ...(arc && { arc: withShownLinks(arc) }),
-    ...(aliases.length > 0 && { aliases }),
+    ...(title && { title }),
+    ...(motivation && { motivation }),
+    ...(arc && { arc }),
+    aliases: namesInRows(rows),
   };
 }
 
-/** "身份：反派，当家人" tells the part of a person whose heading does not; short dramas call it 功能位. */
-function partInRows(rows: readonly KeyValueRow[]): Pick<ArchiveRole, 'kind'> {
-  const telling = [...ROLE_FIELD_ALIASES.title, '功能位'];
-  const told = rows.filter(({ key }) => telling.includes(simplified(key)));
-  const kind = told.map(({ value }) => partIn(value)).find(Boolean);
-  return kind ? { kind } : {};
-}
-
-const namesIn = (title: string): readonly string[] =>
-  readPersonHeadings(title).flatMap(({ names }) => names.slice(0, 1));
-
-const textOf = ({ body, children }: Entry): string => [body, ...children.map(textOf)].join('\n');
-
-/** Prisoners and players may have nothing but a number. */
-const nameRowOf = (rows: readonly KeyValueRow[]): string | undefined =>
-  [ROLE_FIELD_ALIASES.name, OTHER_NAMES]
-    .flatMap((names) => rows.filter(({ key }) => names.includes(simplified(key))))
-    .map(({ value }) => namesIn(value)[0] ?? /^[0-9]+(?=$|[（(])/.exec(value)?.[0])
-    .find(Boolean);
+const isLine = ({ form }: Entry) => form === 'line' || form === 'fact';
+const headingsBelow = ({ below }: Entry) => below.filter(({ form }) => form === 'heading');
+const textOf = (entry: Entry): string =>
+  [entry.body, ...headingsBelow(entry).map(textOf)].join('\n');
 
 /** What tells people from the parts of their descriptions, wherever they stand. */
 interface Work {
+  /** Whom tables name. */
+  readonly names: ReadonlySet<string>;
   /** What several people are told by. */
   readonly parts: ReadonlySet<string>;
   /** Whether there are other lists, with which one would share something if it told of one person. */
   readonly hasLists: boolean;
 }
-const NO_WORK: Work = { parts: new Set(), hasLists: false };
+const NO_WORK: Work = { names: new Set(), parts: new Set(), hasLists: false };
 
 const isSection = ({ title }: Entry, { parts }: Work): boolean =>
   isPersonSection(plainTitle(title)) || parts.has(title);
 
+/** Swords and sects have these as well. */
+const OF_ANYTHING = /^(?:目标|名称|别名|原名|代号|称号|特[点征]|作用|[出登]场|相关.*)$/;
+
 /** What only a person has: a position, an age, a character, or a section about such things. */
-const isDescribed = ({ lines, children }: Entry, work: Work): boolean =>
-  children.some((child) => isSection(child, work)) ||
-  lines.some((line) => simplified(line.title) !== '目标' && isSection(line, work));
+const isDescribed = ({ below }: Entry, work: Work): boolean =>
+  below.some((one) => !OF_ANYTHING.test(simplified(one.title)) && isSection(one, work));
 
 /** All that is said of one person in a place, but for whoever else stands below. */
-const factRowsOf = ({ body, children }: Entry, work: Work): readonly KeyValueRow[] => {
-  const own = children.filter((one) => isSection(one, work) || namesIn(one.title).length === 0);
-  return parseKeyValues([body, ...own.map(textOf)].join('\n'));
-};
+function factsOf(entry: Entry, work: Work): readonly KeyValueRow[] {
+  const own = headingsBelow(entry).filter(
+    (one) => isSection(one, work) || namesIn(one.title).length === 0,
+  );
+  return parseKeyValues([entry.body, ...own.map(textOf)].join('\n'));
+}
+
+/** What tells the part of a person whose heading does not; short dramas call it 功能位. */
+const PART_ROWS = [...ROLE_FIELD_ALIASES.title, '功能位'];
+
+const RELATION = inBothWritings(/^(?:关系|称呼|态度)$/);
+const BESIDE_RELATION = inBothWritings(/^(?:人物|角色|姓名|名字|关系|称呼|态度|备注|说明)$/);
 
 /** Under a heading that names only a part, the name may stand in a row: "## 主角", then "姓名：陈默". */
-function cardsOf(entry: Entry, work: Work, title = entry.title): Card[] {
-  const rows = factRowsOf(entry, work);
-  return readPersonHeadings(title).flatMap(({ names, notes, isLabelled: _, ...heading }) => {
-    const name = names[0] ?? nameRowOf(rows);
+function cardsOf(entry: Entry, work: Work): Card[] {
+  const { form, title, source, body } = entry;
+  const isHeading = form === 'heading';
+  const rows = factsOf(entry, work);
+  // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon.
+  const isLabel = !isHeading && (isPart(title) || isNearOne(title));
+  const written = namesIn(source.heading);
+  const telling = rows.filter(({ key }) => !isHeading || PART_ROWS.includes(simplified(key)));
+  const parts = [isHeading ? '' : body, ...telling.map(({ value }) => value)].map(partIn);
+  const people = readPersonHeadings(isLabel ? `${title}：${body.split('\n', 1)[0]}` : title);
+  return people.flatMap(({ names, notes, isLabelled, ...heading }, at) => {
+    const name = names[0] ?? namesInRows(rows)[0];
     if (!name) return [];
-    const { source } = entry;
-    const role = { name, source, ...partInRows(rows), ...heading, ...fieldsOf(rows) };
-    const isNoted = heading.kind || (notes.length > 0 && !isNearOne(heading.title ?? ''));
-    const isSure = Boolean(isNoted) || isDescribed(entry, work);
-    return { role, text: textOf(entry), notes, isSure, place: 'heading' };
+    const kind = heading.kind ?? parts.find(Boolean);
+    const place = isHeading ? source : { ...source, heading: written[at] ?? name };
+    const role = { name, source: place, ...heading, ...(kind && { kind }), ...fieldsOf(rows) };
+    const isNoted =
+      (heading.kind && (isLabelled || /[（(]/.test(title))) ||
+      (notes.length > 0 && !isNearOne(heading.title ?? ''));
+    // In the table of somebody's relations, the others are told only by what they are to this one.
+    const isOfTable =
+      form === 'row' &&
+      !(
+        rows.some(({ key }) => RELATION.test(key)) &&
+        rows.every(({ key }) => BESIDE_RELATION.test(key))
+      );
+    const isSure = Boolean(isNoted) || isOfTable || isDescribed(entry, work);
+    return { role, text: textOf(entry), notes, isSure, place: isHeading ? 1 : 2 };
   });
 }
 
-/** Whoever is named in a line of a list or a row of a table, and below it: a family may be listed as a tree. */
-function lineCards(line: Line, work: Work): readonly Card[] {
-  // "主角：陈默" and "妹妹：林小雨" have the name behind the colon.
-  const isLabel = isPart(line.title) || isNearOne(line.title);
-  const written = namesIn(line.source.heading);
-  const parts = [line.body, ...parseKeyValues(line.body).map(({ value }) => value)].map(partIn);
-  const people = cardsOf(line, work, isLabel ? line.whole : line.title).map((card, at): Card => {
-    const kind = parts.find(Boolean) ?? card.role.kind;
-    const source = { file: line.source.file, heading: written[at] ?? card.role.name };
-    return { ...card, role: { ...card.role, source, ...(kind && { kind }) }, place: 'list' };
-  });
-  // "远房表舅 周小兵" has two names, or one and something else.
-  const isName = ({ role }: Card) => !/\p{Script=Han}\s+\p{Script=Han}/u.test(role.name);
-  return [...people.filter(isName), ...readLines(line, work)];
-}
-
-/** People in the lines of a list, where none of these is a part of somebody's description. */
-function readLines({ lines }: Entry, work: Work): readonly Card[] {
-  if (lines.some((line) => isSection(line, work))) return [];
-  const cards = lines.map((line) => (line.isListed ? lineCards(line, work) : []));
-  // Names alone may as well be words: "怕黑".
-  const isTold = lines.some(({ title, whole }, at) =>
-    cards[at]?.some(({ role }) => role.title || title !== whole),
-  );
-  return isTold ? cards.flat() : [];
-}
-
-/** "约翰（大副）" and "约翰（修士）" are two, each with a position of his own. */
-function readRows({ rows = [] }: Entry, work: Work): readonly Card[] {
-  const cards = rows.flatMap((row) =>
-    lineCards(row, work).map((card) => ({ ...card, isSure: true, whole: plainTitle(row.title) })),
-  );
-  const named = groupBy(cards, ({ role }) => role.name);
-  return cards.map(({ whole, ...card }) => {
-    const { name, title, source } = card.role;
-    const isShared = named
-      .get(name)
-      ?.some((other) => other.whole !== whole && other.role.title !== title);
-    if (!isShared || !source) return card;
-    return { ...card, role: { ...card.role, name: whole, source: { ...source, heading: whole } } };
-  });
-}
-
-/** What a heading is, by what stands below it. */
+/** What an entry is, by what stands below it. */
 interface Reading {
   /** Itself, where it is somebody. */
   readonly own: readonly Card[];
@@ -201,57 +179,88 @@ const isSure = (card: Card) => card.isSure;
 const isMemberList = ({ title }: Entry) =>
   /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
 
+/** "约翰（大副）" and "约翰（修士）" of one table are two, each with a position of his own. */
+function withWholeNames(cards: readonly Card[]): readonly Card[] {
+  const wholeOf = ({ role, notes }: Card) => (notes[0] ? `${role.name}（${notes[0]}）` : role.name);
+  const named = groupBy(cards, ({ role }) => role.name);
+  return cards.map((card) => {
+    const { role } = card;
+    const whole = wholeOf(card);
+    const isOther = (one: Card) => wholeOf(one) !== whole && one.role.title !== role.title;
+    if (!named.get(role.name)?.some(isOther) || !role.source) return card;
+    return { ...card, role: { ...role, name: whole, source: { ...role.source, heading: whole } } };
+  });
+}
+
 function readBelow(entry: Entry, work: Work): Omit<Reading, 'own'> {
-  const { children, body } = entry;
+  const { form, body } = entry;
   const title = plainTitle(entry.title).replace(/[（(].*$/, '');
+  const [name = ''] = namesIn(title);
   const part = partOfMany(entry.title);
-  const isNamed = namesIn(title).length > 0;
-  const isCalledSo =
-    isGroup(title) ||
-    (isGroup(subjectOf(title)) && !isNamed) ||
-    (part !== undefined && !isDescribed(entry, work));
-  const rows = readRows(entry, work);
-  const lines = readLines(entry, work);
-  const found = children.map((child) => readEntry(child, work));
-  const isOfPeople = (list: readonly Card[]) =>
-    work.hasLists && list.filter(({ place }) => place === 'list').length > 1;
-  const listed = found.flatMap(({ isList, below }) => (isList ? below : []));
+  const isPerson = work.names.has(name) || isDescribed(entry, work);
+  const isCalledSo = isGroup(name ? title : subjectOf(title)) || (part !== undefined && !isPerson);
+  const found = entry.below.map((one) => ({ one, ...readEntry(one, work) }));
+  const lines = found.filter(({ one }) => isLine(one));
+  const others = found.filter(({ one }) => !isLine(one));
+  // Where one line is a part of a description, they all are. And names alone may as well be words: "怕黑".
+  const areNames =
+    !lines.some(({ one }) => isSection(one, work)) &&
+    lines.some(({ one, own }) => one.body || own.some(({ role }) => role.title));
+  const listed = areNames ? lines.flatMap(({ own }) => own) : [];
+  const areMany = (list: readonly Card[]) =>
+    work.hasLists && list.filter(({ place }) => place === 2).length > 1;
   // Where one heading tells of a group, the others with nothing but names below do so as well.
-  const areGroups = entry.rows || found.some(({ isGroup }) => isGroup) || isOfPeople(listed);
-  const filled = found.filter(({ isList, below }) => !isList || below.length > 0);
+  const areGroups =
+    others.some(({ isGroup }) => isGroup) ||
+    areMany(others.flatMap(({ isList, below }) => (isList ? below : [])));
+  // And so do the empty ones where all others do.
   const areAllGroups =
-    filled.some(({ isGroup, own }) => isGroup && own.length > 0) &&
-    filled.every(({ isGroup, isList }) => isGroup || isList);
-  const headed = found.flatMap(({ own, below, isGroup, isList }) => {
-    const isLikeOthers = below.length > 0 ? areGroups : areAllGroups && !own.some(isSure);
+    others.some(({ isGroup, own }) => isGroup && own.length > 0) &&
+    others.every(({ isGroup, isList }) => isGroup || isList);
+  const headed = others.flatMap(({ one, own, below, isGroup, isList }) => {
+    const isBare = below.length > 0 && (!one.body || one.below.some(isLine));
+    const isLikeOthers = isBare ? areGroups : areAllGroups && !own.some(isSure);
     return isGroup || own.length === 0 || (isList && isLikeOthers) ? below : own;
   });
   // "宗旨：除魔" says something of a sect whose people stand below, and "2003年：出生" of nobody.
-  const areSure = [...rows, ...headed].some(isSure);
-  const areNames = isCalledSo || (isNamed && !areSure);
-  const people = [...rows, ...lines.filter((line) => areNames || isSure(line)), ...headed];
+  const isListOfAll = isCalledSo || (name ? !headed.some(isSure) : listed.some(isSure));
+  const people = [...listed.filter((line) => isListOfAll || isSure(line)), ...headed];
   // 苏家 is where 苏晚 belongs.
   const family = /^(.{1,2})家人?$/.exec(title)?.[1];
+  // A list of strange words says less than a position behind the name: "佩剑：照影". Nor is "林晚：前女友" of a group.
+  const isNoted =
+    readPersonHeading(entry.title).notes.length > 0 ||
+    lines.some(({ one }) => isNearOne(one.body.trim()));
   const isOfMany =
     areGroups ||
-    people.some((one) => isSure(one) || (family && one.role.name.startsWith(family))) ||
-    isOfPeople(lines);
-  const isPerson = isDescribed(entry, work) && !children.some(isMemberList);
+    (areMany(listed) && !isNoted) ||
+    people.some((one) => isSure(one) || (family && one.role.name.startsWith(family)));
+  const isOfNames =
+    listed.length > 0 ||
+    ((!body || others.length > 0) && others.every(({ own }) => own.length > 0));
+  if (form === 'table') {
+    // An empty one lacks only its people.
+    const isGroup = people.length === 0 || people.some(isSure);
+    return { below: withWholeNames(people), isGroup, isList: false };
+  }
   return {
     below: playing(part, people),
-    isGroup: isCalledSo || (!isPerson && Boolean(isOfMany)),
-    isList: !isPerson && (lines.length > 0 || (!body && found.every(({ own }) => own.length > 0))),
+    isGroup: isCalledSo || (isOfMany && (!isPerson || entry.below.some(isMemberList))),
+    isList: !isPerson && !isNoted && isOfNames,
   };
 }
 
+const NOBODY: Reading = { own: [], below: [], isGroup: false, isList: false };
+
 function readEntry(entry: Entry, work: Work): Reading {
-  const title = plainTitle(entry.title);
-  const tellsOfPeople =
-    isOfOpponents(title) && entry.children.some((child) => isDescribed(child, work));
-  if (isSection(entry, work) || (holdsNobody(title) && !tellsOfPeople)) {
-    return { own: [], below: [], isGroup: false, isList: false };
-  }
-  return { own: cardsOf(entry, work), ...readBelow(entry, work) };
+  if (entry.form === 'fact' || isSection(entry, work)) return NOBODY;
+  const tellsOfPeople = () => entry.below.some((one) => isDescribed(one, work));
+  if (holdsNobody(plainTitle(entry.title)) && !tellsOfPeople()) return NOBODY;
+  const isAlone = entry.below.length === 0 && /row|line/.test(entry.form);
+  const reading = isAlone ? NOBODY : readBelow(entry, work);
+  const own = cardsOf(entry, work);
+  // A family may be listed as a tree.
+  return { ...reading, own: entry.form === 'line' ? [...own, ...reading.below] : own };
 }
 
 /** One row for each name: what the first says of a person stands, the others fill what it leaves out. */
@@ -269,16 +278,19 @@ const leadsFirst = (cards: readonly Card[]): readonly Card[] => {
 
 const titleOfFile = (path: string) => stripFileExtension(baseName(path));
 
-/** What other programs keep above a document is of its person, as far as the author has named it. */
-const propertiesOf = (text: string, own: string): string =>
-  text
-    .slice(0, text.length - own.length)
-    .match(/^\p{Script=Han}.*$/gmu)
-    ?.join('\n') ?? '';
-
 export interface PeopleDocument {
   readonly path: string;
   readonly text: string;
+}
+
+const LIST_TITLE = /^\*\*([^*\n]+)\*\*[：:]?[ \t]*$(?=\s{1,9}[-*+] )/gm;
+const CARD = /^[ \t>*-]*姓名\**[：:][ \t*]*(\S.*)$/gm;
+
+/** "**人物关系**" above a list says what it is, as a heading does, and so does each 姓名 where cards follow each other. */
+function withHeadings(text: string): string {
+  const marked = text.replace(LIST_TITLE, '###### $1');
+  const count = (pattern: RegExp) => marked.match(pattern)?.length ?? 0;
+  return count(CARD) > Math.max(1, count(/^##/gm)) ? marked.replace(CARD, '###### $1\n$&') : marked;
 }
 
 /**
@@ -286,7 +298,7 @@ export interface PeopleDocument {
  * first person or section at once, the name of the file stands for it.
  */
 function topOf({ text, path: file }: PeopleDocument, read: ReadTitle): Entry {
-  const own = stripFrontMatter(text);
+  const own = withHeadings(stripFrontMatter(text));
   const nodes = parseByHeading(own, file);
   const [first] = nodes;
   const title = titleOfFile(file);
@@ -300,14 +312,12 @@ function topOf({ text, path: file }: PeopleDocument, read: ReadTitle): Entry {
     partOfMany(node.title) !== undefined ||
     isDescribed(entryOf(node, read), NO_WORK);
   const children = top ? [...top.children, ...nodes.slice(1).filter(tellsOfPeople)] : nodes;
-  const intro = top ? top.body : own.split(/^#{1,6}\s/m, 1)[0];
-  const body = [intro, propertiesOf(text, own)].join('\n');
-  const place = top ?? { title, source: { file, heading: title } };
-  return entryOf({ ...place, body, children }, read);
+  // Other programs keep facts above a document, of which those in Chinese are the author's.
+  const facts =
+    text.slice(0, -stripFrontMatter(text).length || undefined).match(/^\p{Script=Han}.*$/gmu) ?? [];
+  const body = [top ? top.body : own.split(/^#{1,6}\s/m, 1)[0], ...facts].join('\n');
+  return entryOf({ title, source: { file, heading: title }, ...top, body, children }, read);
 }
-
-/** "剧档案 · 卡恩" names a kind of document before the person. */
-const nameIn = ({ names }: PersonHeading): string | undefined => names[1] ?? names[0];
 
 /** A document, its heading or a folder around it may say what part all the people in it play. */
 const partOfDocument = (title: string, file: string): RoleKind | undefined =>
@@ -316,57 +326,57 @@ const partOfDocument = (title: string, file: string): RoleKind | undefined =>
     .find(Boolean);
 
 /** The people of a document: the one whom it describes, or those below its headings, in its lists and tables. */
-function readDocument(top: Entry, work: Work, read: ReadTitle, isOfFolder: boolean): Card[] {
+function readDocument(top: Entry, work: Work, read: ReadTitle): readonly Card[] {
   const { file } = top.source;
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
-  if (holdsNobody(plainTitle(top.title)) && !hasBoth) return [];
-  const ofTitle = readPersonHeading(top.title);
-  const ofFile = readPersonHeading(read(titleOfFile(file)));
+  const isForm = /模[板版]$/.test(titleOfFile(file));
+  if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
+  const titles = [top.title, read(titleOfFile(file))];
+  const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const { below, isGroup } = readBelow(top, work);
-  const rows = factRowsOf(top, work);
   const isPerson = isDescribed(top, work);
   const name =
-    ofTitle.names.find((name) => ofFile.names.includes(name)) ??
-    nameIn(ofTitle) ??
-    (isPerson ? ofFile.names[0] : undefined) ??
-    (isPerson || below.length === 0 ? nameRowOf(rows) : undefined);
+    ofTitle.find((name) => ofFile.includes(name)) ??
+    ofTitle[0] ??
+    (isPerson ? ofFile[0] : undefined) ??
+    (isPerson || below.length === 0 ? namesInRows(factsOf(top, work))[0] : undefined);
   const part = partOfDocument(top.title, file);
+  if (!name && isPerson && partOfMany(top.title)) return [];
   // "人物卡" is the title of many, and of one.
-  if (!name || (isGroup && !(isPerson && below.length === 0))) return playing(part, below);
-  if (isOfFolder && !isPerson) return below.filter(({ isSure }) => isSure);
-  const isAbout = ({ isLabelled, names }: PersonHeading) => isLabelled || names.includes(name);
-  const telling = [ofTitle, ofFile].filter(isAbout);
-  const kind = telling.find((one) => one.kind)?.kind;
-  const notes = telling.flatMap((one) => one.notes);
-  const told = { ...partInRows(rows), ...(kind && { kind }), ...fieldsOf(rows) };
-  const role = { name, source: { file, heading: name }, ...told };
-  return playing(part, [{ role, text: textOf(top), notes, place: 'document' }]);
+  if (!name || (isGroup && !(isPerson && below.length === 0))) {
+    return playing(part, below);
+  }
+  const source = { file, heading: name };
+  const told = titles.flatMap((title) => cardsOf({ ...top, title, source }, work));
+  const own = told.map((card): Card => ({ ...card, place: 0 }));
+  return playing(part, own).filter(({ role }) => role.name === name);
 }
+
+const withAllBelow = (entry: Entry): readonly Entry[] => [
+  entry,
+  ...entry.below.flatMap(withAllBelow),
+];
 
 /** What stands below several people is a part of each description: 魔法 below 艾莉丝, and again below 凯恩. */
 function learnFrom(tops: readonly Entry[]): Work {
-  const below = (entry: Entry): readonly (readonly [part: string, of: string])[] =>
-    [...entry.lines, ...entry.children].flatMap((one) => [
-      [one.title, entry.title] as const,
-      ...below(one),
-    ]);
-  const places = groupBy(tops.flatMap(below), ([part]) => part);
-  const names = new Set(tops.flatMap(({ title, source }) => [title, titleOfFile(source.file)]));
-  const repeated = [...places].filter(([part, all]) => {
-    const owners = new Set(all.map(([, of]) => of));
-    return (
-      owners.size > 1 &&
-      !(names.has(part) || /[（(]/.test(part) || isGroup(plainTitle(part))) &&
-      [...owners].filter((one) => namesIn(one).length > 0).length > 1
-    );
+  const entries = tops.flatMap(withAllBelow);
+  const below = entries.flatMap((of) => of.below.map(({ title }) => ({ title, of: of.title })));
+  const titles = new Set(tops.flatMap(({ title, source }) => [title, titleOfFile(source.file)]));
+  const rows = entries.filter(({ form }) => form === 'row');
+  const names = new Set(rows.flatMap(({ title }) => namesIn(title)));
+  const mayBePart = (title: string) =>
+    title &&
+    !titles.has(title) &&
+    !names.has(title) &&
+    !/[（(]/.test(title) &&
+    !isGroup(plainTitle(title));
+  const parts = [...groupBy(below, ({ title }) => title)].flatMap(([title, places]) => {
+    const above = places.length > 1 && mayBePart(title) ? new Set(places.map(({ of }) => of)) : [];
+    return [...above].filter((one) => namesIn(one).length > 0).length > 1 ? title : [];
   });
-  const withLists = (entry: Entry): number =>
-    Number(entry.lines.length > 0) + entry.children.reduce((sum, one) => sum + withLists(one), 0);
-  return {
-    parts: new Set(repeated.map(([part]) => part)),
-    hasLists: tops.reduce((sum, top) => sum + withLists(top), 0) > 1,
-  };
+  const hasLists = entries.filter(({ below }) => below.some(isLine)).length > 1;
+  return { names, parts: new Set(parts), hasLists };
 }
 
 /** With all that the document says of somebody. */
@@ -392,28 +402,22 @@ function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
   return simplified(card).includes('构思') ? { status: 'idea' } : {};
 }
 
-/** What one's own document says comes before a heading among others, and this before a list. */
-const PLACES: readonly Card['place'][] = ['list', 'heading', 'document'];
-const bySurest = (cards: readonly Card[]): readonly Card[] =>
-  cards.toSorted((a, b) => PLACES.indexOf(b.place) - PLACES.indexOf(a.place));
-
 /**
  * The names by which documents call somebody who has another one elsewhere. What stands in brackets is such a name if
  * any document calls somebody so, and no position. A list of all is where an author looks a name up.
  */
 function otherNames(cards: readonly Card[]): ReadonlyMap<string, string> {
   const present = new Set(cards.map(({ role }) => role.name));
-  const told = bySurest(cards)
-    .toReversed()
-    .flatMap(({ role: { name, aliases = [] }, notes = [] }) =>
-      [...aliases, ...notes].map((other) => ({ name, other })),
-    )
-    .filter(({ name, other }) => other !== name && present.has(other));
+  const told = cards
+    .toSorted((a, b) => b.place - a.place)
+    .flatMap(({ role: { name, aliases = [] }, notes }) =>
+      [...aliases, ...notes].flatMap((other) => (other === name ? [] : { name, other })),
+    );
   const names = new Map<string, string>();
-  for (const [other, all] of groupBy(told, ({ other }) => other)) {
+  for (const [other, all] of groupBy(told, (one) => one.other)) {
     const [name = '', ...others] = new Set(all.map((one) => one.name));
     // Two may both be a 掌柜.
-    if (others.length === 0 && !names.has(name)) names.set(other, name);
+    if (present.has(other) && others.length === 0 && !names.has(name)) names.set(other, name);
   }
   return names;
 }
@@ -423,35 +427,35 @@ export function parsePeople(documents: readonly PeopleDocument[], isDrama = fals
   const read: ReadTitle = isDrama ? withoutPersonIds : (title) => title;
   const tops = documents.map((document) => topOf(document, read));
   const work = learnFrom(tops);
-  const folders = groupBy(documents, ({ path }) => parentPath(path));
-  // 康家/康家.md tells of the family when its people lie beside it.
-  const isOfFolder = ({ path }: PeopleDocument) =>
-    titleOfFile(path) === baseName(parentPath(path)) &&
-    folders
-      .get(parentPath(path))
-      ?.some((other) => other.path !== path && namesIn(titleOfFile(other.path)).length > 0);
-  const cards = documents.flatMap((document, at) => {
-    const people = readDocument(tops[at] as Entry, work, read, isOfFolder(document) ?? false);
+  const told = tops.flatMap((top) => {
+    const people = readDocument(top, work, read);
     return isDrama ? people : leadsFirst(people);
   });
+  // 康家/康家.md tells of the family when its people lie beside it.
+  const folderOf = ({ role, place }: Card) =>
+    place === 0 ? parentPath(role.source?.file ?? '') : '';
+  const isFolder = (card: Card) =>
+    !card.isSure &&
+    baseName(folderOf(card)) === card.role.name &&
+    told.some((one) => one.role.name !== card.role.name && folderOf(one) === folderOf(card));
+  // "- 远房表舅 周小兵" has two names, or one and something else.
+  const isVague = ({ role, place, isSure }: Card) =>
+    place === 2 && !isSure && /\p{Script=Han}\s+\p{Script=Han}/u.test(role.name);
+  const cards = told.filter((card) => !isFolder(card) && !isVague(card));
   const names = otherNames(cards);
-  const nameOf = ({ role }: Card) => names.get(role.name) ?? role.name;
-  const told = groupBy(bySurest(cards), nameOf);
-  return [...new Set(cards.map(nameOf))].flatMap((name) => {
-    const own = told.get(name) ?? [];
-    const aliases = new Set(own.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
-    aliases.delete(name);
+  const people = groupBy(cards, ({ role }) => names.get(role.name) ?? role.name);
+  return [...people].flatMap(([name, own]) => {
+    const called = own.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]);
+    const aliases = [...new Set(called)].filter((other) => other !== name);
     const roles = own
-      .map((card) => ({ ...withFacts(card), ...(isDrama && partOf(card.text)) }))
-      .map(({ title, aliases: _, ...role }) => ({
-        ...role,
-        name,
-        ...(title && !aliases.has(title) && { title }),
-      }));
-    return uniteRoles(roles).map((role) => ({
-      ...role,
-      ...(aliases.size > 0 && { aliases: [...aliases] }),
-    }));
+      .toSorted((a, b) => a.place - b.place)
+      .map((card) => {
+        const { title = '', aliases: _, ...role } = withFacts(card);
+        const isPosition = title && !aliases.includes(title);
+        const part = isDrama && partOf(card.text);
+        return { ...role, name, ...(isPosition && { title }), ...part };
+      });
+    return uniteRoles(roles).map((role) => ({ ...role, ...(aliases.length > 0 && { aliases }) }));
   });
 }
 

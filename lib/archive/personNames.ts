@@ -8,17 +8,12 @@ const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
 const PART =
   '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主(?:角|人[公翁])|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
 
-/** Mostly ranks of powers that the heroes meet. */
-const OPPONENTS = anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱)');
-const OF_OPPONENTS = inBothWritings(`^${OPPONENTS}`);
-export const isOfOpponents = (title: string): boolean => OF_OPPONENTS.test(title);
-
 /** 其他人物, 其他重要角色 and 其他配角 are people, 其他 alone is the rest of a document. */
 const OTHER_PEOPLE = `(?:人$|.{0,2}(?:人物|角色|成员|${PART}))`;
 
-/** Sections that hold no people, whatever stands under them. */
+/** Sections that hold no people, unless these are described under them: ranks of powers that the heroes meet, and the rest. */
 const WITHOUT_PEOPLE = inBothWritings(
-  `^(?:${OPPONENTS}|${anyOf('势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他(?!${OTHER_PEOPLE})|第${NUMERAL}档)`,
+  `^(?:${anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱) 势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他(?!${OTHER_PEOPLE})|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
@@ -34,7 +29,7 @@ const PERSON_SECTION = inBothWritings(
 
 /** A group or a list of people; 陈队 leads one. */
 const GROUP = inBothWritings(
-  `(?:${anyOf(`角色 人物 成员 家人 名录 名单 档案 索引 一览 总览 总表 列表 清单 合集 群像 宠物
+  `(?:${anyOf(`角色 人物 成员 家人 家族 的人 名录 名单 档案 索引 一览 总[览表目] 名册 列表 清单 合集 群像 宠物
     们 团 组 (?:..|^[战小大车乐舰卫球军商船探支])队`)}|(?:^|人物|角色|资料|设定|素材|人设|身份)[卡库表])$`,
 );
 
@@ -43,8 +38,8 @@ const DOCUMENT = inBothWritings(
   `^(?:${anyOf(`人物 角色 人设 说明 模板 模版 草稿 未命名 新建 参考
     素材 灵感 笔记 备忘 起名 取名 readme`)}|第\\s*${NUMERAL}\\s*[章卷幕集回节部次个阶])|` +
     `^${anyOf(`世界 力量 魔法 武器 道具 组织 门派 主要 次要 全部 全书 本书
-      characters? people cast notes? outline`)}$|` +
-    `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
+      characters? people cast notes? outline untitled`)}$|` +
+    `${anyOf(`小传 设定 资料 简介 介绍 说明 规则 规矩 指南 规范 模板 模版 文档 大纲 总纲 年表 时间线
       关系图? 关系网 性格 视角 线 [族家]谱 备选 候选 导出 ..表 统计 对照 安排 顺序 占比 上限 建议 提示 事项 要求 要点
       记录 总结 小结 造型 服化道`)}$`,
   'i',
@@ -79,7 +74,7 @@ const ROLE_LABEL = inBothWritings(
 const PART_ALONE = inBothWritings(`^${PART}$`);
 
 /** What kind of document 人物小传 and 角色表 are. */
-const KIND_OF_DOCUMENT = anyOf('档案 设定 资料 简介 介绍 小传 名[单录] 一览 总?[卡库表]');
+const KIND_OF_DOCUMENT = anyOf('档案 设定 人设 资料 简介 介绍 小传 名[单录] 一览 总?[卡库表]');
 const AS_DOCUMENT = inBothWritings(`(?<=..)${KIND_OF_DOCUMENT}$`);
 export const subjectOf = (name: string): string => name.replace(AS_DOCUMENT, '');
 
@@ -111,10 +106,7 @@ export const plainTitle = (title: string): string =>
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')
-    .replace(
-      /^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+(?=$|[（(])/gu,
-      '',
-    )
+    .replace(/^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
     .replace(HEADING_NUMBER, '')
     .trim();
 
@@ -124,7 +116,7 @@ const DOCUMENT_WORD = inBothWritings(
 );
 const withoutDocumentWord = (text: string): string => text.replace(DOCUMENT_WORD, '').trim();
 
-const PART_BEHIND = inBothWritings(`[\\s/／]+${PART}$`);
+const PART_BEHIND = inBothWritings(`[\\s/／·•\\-—–|｜]+${PART}$`);
 /** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "AX-7-A" are one name. */
 function partsOf(text: string): string[] {
   const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
@@ -199,26 +191,29 @@ export function partOfMany(title: string): RoleKind | undefined {
 /** What ends a name: a comma, or an age as in "沈知意 26岁". */
 const BEHIND_NAME = inBothWritings(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s*岁)`);
 
-const SEX_OR_AGE = inBothWritings(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁)$`);
+const SEX_OR_AGE = inBothWritings(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁|[待未暂]定|暂名)$`);
 const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
+
+/** "（女主，28岁，离婚律师）": the part is told apart from the position. */
+const positionIn = (told: readonly string[]): string | undefined =>
+  told.find((text) => !isPart(text)) ?? told[0];
 
 /** What a heading, or the name of a document, says of a person. */
 export function readPersonHeading(heading: string): PersonHeading {
   const text = plainTitle(heading).replace(NEAR_ONE_BEFORE, '$1：');
   const [labelText = '', label, letter] = ROLE_LABEL.exec(text) ?? [];
-  const rest = text.slice(labelText.length);
+  const rest = text.slice(labelText.length).replace(/\p{So}/gu, '');
   const notes = Array.from(rest.matchAll(BRACKETS), ([, note = '']) => note);
   const [note = ''] = notes;
   const outside = rest
     .replace(BRACKETS, '')
-    .replace(/[（(].*$|[）)]/gs, '')
+    .replace(/[（(].*$|[）)]|[？！?!]+$/gs, '')
     .trim();
   // "配角A：老刑警（陆崇山）" and "主角（苏禾）" have the name in brackets, "薇拉（猎队领队）" the position.
   const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
   const told = note.split(ends).map(trimmed).filter(isTold);
-  // "（女主，28岁，离婚律师）": the part is told apart from the position.
-  const inBrackets = told.find((text) => !isPart(text)) ?? told[0];
+  const inBrackets = positionIn(told);
   const [called = '', ...further] = outside.split(BEHIND_NAME).map(trimmed);
   const [first = '', ...others] = called.split(/[:：]/).map(trimmed);
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
@@ -230,7 +225,7 @@ export function readPersonHeading(heading: string): PersonHeading {
   const names = isNameInBrackets ? [inBrackets ?? ''].filter(isPersonName) : outsideBrackets;
   const title = isNameInBrackets
     ? outside
-    : (inBrackets ?? relation ?? names[1] ?? further.find(isTold));
+    : (inBrackets ?? relation ?? positionIn([...names.slice(1), ...further].filter(isTold)));
   const played = called.replace(OF_SOMEBODY, '');
   const toldKind = kindOf(played) ?? further.map(partIn).find(Boolean);
   const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
@@ -251,3 +246,7 @@ export function readPersonHeadings(heading: string): readonly PersonHeading[] {
   const people = parts.map((part) => readPersonHeading(label + part));
   return people.every(({ names }) => names.length > 0) ? people : [readPersonHeading(heading)];
 }
+
+/** Whom a heading names. */
+export const namesIn = (heading: string): readonly string[] =>
+  readPersonHeadings(heading).flatMap(({ names }) => names.slice(0, 1));
