@@ -5,8 +5,11 @@ import type {
   ProjectArchive,
   Told,
   ToldThings,
+  WorldRule,
 } from '../../shared/records/archive';
+import { inOneWriting } from './oneWriting';
 import { actName, volumeName, volumeNumberAt } from './plotVolumes';
+import { titleBelow } from './ruleParts';
 
 export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
 
@@ -22,13 +25,13 @@ export function factsIn(texts: readonly string[]): string {
     .join('\n');
 }
 
-const sourceOf = ({ docs = [], acts = [] }: PlotVolume) =>
+export const volumeSource = ({ docs = [], acts = [] }: PlotVolume) =>
   [...docs, ...acts].find(({ source }) => source)?.source;
 
 /** Without a name of its own, a volume goes by what happens in it: others come before it, and change its number. */
 function volumeIn(volume: PlotVolume): Told {
   const { id, subtitle, acts = [], docs = [] } = volume;
-  const source = sourceOf(volume);
+  const source = volumeSource(volume);
   // Where only the agent has told of it, it may have an id of any form.
   if (!source && subtitle)
     return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
@@ -42,7 +45,22 @@ function volumeIn(volume: PlotVolume): Told {
   return { key: id, name, ...(trait && { trait }), source, within: '' };
 }
 
-export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): ToldThings => ({
+function ruleIn(rule: WorldRule, below?: string): Told {
+  const { title, note = '', detail = '', subrules = [], source } = rule;
+  const trait = note.replaceAll(title, '');
+  const parts = subrules.flatMap((part) => [part.title, part.note ?? '']);
+  const facts = factsIn([trait, detail, ...parts]);
+  return {
+    key: titleBelow(below, title),
+    name: title,
+    ...(below !== undefined && { below }),
+    ...(trait && { trait }),
+    ...(facts && { facts }),
+    source,
+  };
+}
+
+export const inEachList = <T>(find: (list: keyof ToldThings) => T) => ({
   roles: find('roles'),
   rules: find('rules'),
   volumes: find('volumes'),
@@ -53,16 +71,27 @@ export const inEachList = (find: (list: keyof ToldThings) => readonly Told[]): T
 export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
   const volumes = plot?.volumes ?? [];
   return {
-    roles: (characters?.roles ?? []).map(({ name, title, source, facts: said = '' }) => {
-      const facts = said.replaceAll(name, '');
+    roles: (characters?.roles ?? []).map((role) => {
+      const { name, title, motivation, aliases, source, facts: said } = role;
+      // The archive itself has no more than that.
+      const facts = (said ?? factsIn(motivation ? [title ?? '', motivation] : [])).replaceAll(
+        name,
+        '',
+      );
       const trait = title ?? facts;
-      return { key: name, name, ...(trait && { trait }), ...(facts && { facts }), source };
+      return {
+        key: name,
+        name,
+        ...(aliases && { aliases }),
+        ...(trait && { trait }),
+        ...(facts && { facts }),
+        source,
+      };
     }),
-    rules: (settings?.rules ?? []).map(({ title, note = '', subrules = [], source }) => {
-      const trait = note.replaceAll(title, '');
-      const facts = factsIn([trait, ...subrules.flatMap((part) => [part.title, part.note ?? ''])]);
-      return { key: title, name: title, ...(trait && { trait }), ...(facts && { facts }), source };
-    }),
+    rules: (settings?.rules ?? []).flatMap((rule) => [
+      ruleIn(rule),
+      ...(rule.subrules ?? []).map((part) => ruleIn(part, rule.title)),
+    ]),
     volumes: volumes.map(volumeIn),
     acts: volumes.flatMap(({ id, acts = [] }) =>
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
@@ -72,7 +101,8 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
 
 /**
  * What the documents tell now, and behind it what they no longer tell of: it loses its place there, and is forgotten
- * once the archive lacks it. What only the agent tells of is never among this.
+ * once the archive lacks it, unless the author's own look has dropped it. What only the agent tells of is never among
+ * this.
  */
 export function rememberGone(
   now: ToldThings,
@@ -84,31 +114,51 @@ export function rememberGone(
     const present = new Set(now[list].map(({ key }) => key));
     const known = new Set(rows[list].map(({ key }) => key));
     const former = before?.[list].filter(({ key }) => !present.has(key)) ?? [];
-    const gone: readonly Told[] = former.map(({ source: _, ...thing }) => thing);
-    return [...now[list], ...gone].filter(({ key, source }) => source || known.has(key));
+    const gone: readonly Told[] = former.map(({ source, ...thing }) => ({
+      ...thing,
+      ...(source && { stood: source }),
+    }));
+    // The agent may tell anew of somebody who has gone.
+    return [...now[list], ...gone].filter(({ key, source, dropped }) =>
+      dropped ? !known.has(key) : source || known.has(key),
+    );
   });
 }
 
 /** A document of one's own mostly bears the name, and gets the new one too. */
-export const hasOwnDocument = ({ within, name, source }: Told) =>
-  within === undefined && source?.file.includes(name);
-const placeOf = ({ within, name, source }: Told) => within ?? source?.file.replaceAll(name, '');
+export const hasOwnDocument = ({ within, below, name, source }: Told) =>
+  within === undefined && below === undefined && source?.file.includes(name);
+
+const placeOf = ({ within, below, name, source }: Told) =>
+  within ?? `${source?.file.replaceAll(below ?? name, '')} ${below ?? ''}`;
 
 /**
  * A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. Chinese leaves no spaces between words: two
  * neighbouring characters stand for one.
  */
-export function contradict({ trait: one }: Told, { trait: other }: Told): boolean {
+export function contradict(
+  { trait: one }: Pick<Told, 'trait'>,
+  { trait: other }: Pick<Told, 'trait'>,
+): boolean {
   if (!one || !other || one === other) return false;
-  for (let at = 0; at < one.length - 1; at += 1) {
-    const word = one.slice(at, at + 2);
-    if (!word.includes('\n') && other.includes(word)) return false;
+  const [text, others] = [inOneWriting(one), inOneWriting(other)];
+  for (let at = 0; at < text.length - 1; at += 1) {
+    const word = text.slice(at, at + 2);
+    if (!word.includes('\n') && others.includes(word)) return false;
   }
   return true;
 }
 
 const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
-  new Set(factsIn([facts ?? trait]).match(/.+/g));
+  new Set(factsIn([inOneWriting(facts ?? trait)]).match(/.+/g));
+
+/** What is told of something, as words of two letters. */
+function wordsOf({ facts, trait = '' }: Told): ReadonlySet<string> {
+  const told = inOneWriting(facts ?? trait).split('\n');
+  return new Set(
+    told.flatMap((fact) => Array.from(fact.slice(1), (end, at) => `${fact[at]}${end}`)),
+  );
+}
 
 /** How much is told of both. */
 export function countFacts(one: Told, other: Told): number {
@@ -136,19 +186,42 @@ function sharedWith<T extends Told>(things: readonly T[]) {
 const isMost = (shared: number, one: Told, other: Told): boolean =>
   shared * 2 > Math.min(factsOf(one).size, factsOf(other).size);
 
-/** Finds the only one of these that is most like another. */
+/** Finds the only one of these of which most of the same is told as of another, if in other sentences. */
 export function likestOf<T extends Told>(things: readonly T[]) {
-  const shared = sharedWith(things);
-  return (thing: T): T | undefined => {
-    const like = [...shared(thing)].filter(([other, { length }]) => isMost(length, thing, other));
-    const [first, second] = like.sort(([, a], [, b]) => b.length - a.length);
-    return first?.[1].length === second?.[1].length ? undefined : first?.[0];
+  const told = things.map((thing) => ({ thing, words: wordsOf(thing) }));
+  return (other: T): T | undefined => {
+    const own = wordsOf(other);
+    const [first, second] = told
+      .map(({ thing, words }) => {
+        const shared = [...own].filter((word) => words.has(word)).length;
+        // What is told of the part of a rule is told of the rule as well.
+        return {
+          thing,
+          shared,
+          much: shared / Math.max(own.size, words.size),
+          least: Math.min(own.size, words.size),
+        };
+      })
+      .filter(({ shared, least }) => shared * 2 > least)
+      .sort((a, b) => b.much - a.much);
+    return first?.much === second?.much ? undefined : first?.thing;
   };
 }
+
+const allNames = ({ name, aliases = [] }: Told) => [name, ...aliases].map(inOneWriting);
+const areNamesOfOne = (one: Told, other: Told): boolean =>
+  allNames(one).some((name) => allNames(other).includes(name));
+
+/** A card that names another one, such as a husband, tells of somebody else. */
+const namesOther = (one: Told, other: Told): boolean =>
+  other.within === undefined &&
+  factsOf(one).has(inOneWriting(other.name)) &&
+  !areNamesOfOne(one, other);
 
 /** Whoever is described otherwise is somebody else. */
 const isOther = (one: Told, other: Told): boolean =>
   contradict(one, other) ||
+  namesOther(one, other) ||
   Boolean(one.facts && other.facts && !isMost(countFacts(one, other), one, other));
 
 /**
@@ -167,12 +240,13 @@ function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
 function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
+  const rules = new Map(things.map((thing) => [thing.name, knownAs(thing)?.name]));
   const neighbours = new Map<string | undefined, string>();
   const gaps = new Map<T, string>();
   for (const thing of things) {
-    const place = placeOf(thing);
+    const place = thing.below ? (rules.get(thing.below) ?? thing.below) : placeOf(thing);
     const known = knownAs(thing);
-    if (!known) gaps.set(thing, `${place} ${neighbours.get(place)}`);
+    if (!known) gaps.set(thing, inOneWriting(`${place} ${neighbours.get(place)}`));
     else if (!hasOwnDocument(thing)) neighbours.set(place, known.key);
   }
   return gaps;
@@ -181,7 +255,8 @@ function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T |
 /**
  * Which of the things that the documents told of before each one is that they tell of now. It is known by its name,
  * unless most of what they told of it is told of another one; else by what they tell, or by its place. Else it stands
- * between the same neighbours, if as many have come there as have gone.
+ * between the same neighbours, if as many have come there as have gone. What had no place is known by its name and by
+ * what is told of it alone.
  */
 export function knowAgain<T extends Told>(
   now: readonly T[],
@@ -212,19 +287,31 @@ export function knowAgain<T extends Told>(
     }
   };
   const isTaken = findTaken(now, before);
-  pair((thing) => `${placeOf(thing)} ${thing.name}`, isTaken);
+  const nameAt = (thing: T) => `${placeOf(thing)} ${thing.name}`;
+  pair(nameAt, isTaken);
   if (known.size === now.length) return known;
-  pair(({ name }) => name, isTaken);
+  pair((thing) => inOneWriting(nameAt(thing)), isTaken);
+  pair(({ name }) => inOneWriting(name), isTaken);
+  for (const thing of now) {
+    const isSame = (was: T) => !found.has(was) && areNamesOfOne(thing, was);
+    const was = thing.aliases && !known.has(thing) ? before.find(isSame) : undefined;
+    if (was) know(thing, was);
+  }
   const came = now.filter((thing) => !known.has(thing));
   const formerOf = likestOf(before.filter((thing) => !found.has(thing)));
   const presentOf = likestOf(came);
   for (const thing of came) {
     const was = formerOf(thing);
-    if (was && presentOf(was) === thing) know(thing, was);
+    if (was && presentOf(was) === thing && !namesOther(thing, was)) know(thing, was);
   }
   // A document that tells of one thing alone tells of the same under another heading.
-  const files = groupBy([...before, ...now], ({ source }) => source?.file);
-  pair(({ source }) => (files.get(source?.file)?.length === 2 ? source?.file : ''), isOther);
+  const files = groupBy(
+    [...before, ...now].filter(({ below }) => below === undefined),
+    ({ source }) => source?.file,
+  );
+  const fileOf = ({ source, below }: T) =>
+    below === undefined && files.get(source?.file)?.length === 2 ? source?.file : '';
+  pair(fileOf, isOther);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),

@@ -15,11 +15,17 @@ export interface Told {
   readonly key: string;
   /** What its author calls it, without the number that changes with each one that comes before it. */
   readonly name: string;
+  /** What else the documents call a person. */
+  readonly aliases?: readonly string[];
   /** How the archive called a person or a rule before. A run that began then may still do so. */
   readonly formerly?: readonly string[];
   /** None where the documents no longer tell of it, and the archive still does. */
   readonly source?: ArchiveSource;
+  /** Where they told of it last. */
+  readonly stood?: ArchiveSource;
   readonly within?: string;
+  /** The title of the rule of which it is a part. */
+  readonly below?: string;
   /** What tells it from others: the position of a person, the first words of a rule, the acts of a volume. */
   readonly trait?: string;
   /** All that they say of a person or a rule, each fact in a line of its own. */
@@ -28,6 +34,8 @@ export interface Told {
   readonly mentions?: number;
   /** A digest of each thing that they said of it: what the archive only repeats, it says as they do now. */
   readonly said?: Readonly<Record<string, string>>;
+  /** What the archive had of it when the author's own look dropped it: it may come back. */
+  readonly dropped?: Partial<ArchiveRole & WorldRule & PlotVolume & PlotAct>;
 }
 
 export type ToldThings = Readonly<Record<'roles' | 'rules' | 'volumes' | 'acts', readonly Told[]>>;

@@ -78,8 +78,10 @@ export async function applyProjectSiteUpdateFromRun(
         if (updated.errors.length > 0) throw new Error(wordErrors(updated.errors));
         domain = updated.domain;
       }
-      await letOthersIn();
-      return withCheckedCover(project.folderPath, seeded, settleReports(domain, skeleton));
+      // They may have told of somebody whom the notes have named all along.
+      const listed = await skeleton.list(domain.archive);
+      const settled = settleReports(domain, { ...skeleton, listed });
+      return withCheckedCover(project.folderPath, seeded, settled);
     });
   });
   return { content, updated: updated ?? false };

@@ -1,4 +1,6 @@
+import { inPlainList, readTitle, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
 import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
   ArchiveSource,
@@ -6,14 +8,13 @@ import type {
   Told,
   ToldThings,
   WorldRule,
-  WorldSubrule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
 import { digestOf } from './digest';
 import { followVolumes, repeatedFacts } from './followVolumes';
-import { filesWith, type Listed, withMentions } from './listed';
+import { type Listed, type Place, placesOf, placesWith, withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
-import { insertRows } from './merge';
+import { insertRows, mergeSkeleton } from './merge';
 import type { Skeleton } from './skeleton';
 
 type Said = Readonly<Record<string, string>>;
@@ -26,34 +27,92 @@ function saidOf<Row extends object>(row: Row | undefined, members: readonly (key
   return Object.fromEntries(said);
 }
 
+/** What the archive says of a rule or a part of one that the documents may say too. */
+const RULE_MEMBERS = ['note', 'detail'] as const;
+
+/**
+ * How the archive is to call each of them now. What the agent has called otherwise, or put below another rule, stays
+ * so; what has parts that only the agent tells of can be no part itself.
+ */
+function namesNow(
+  met: readonly Met[],
+  hasOwnParts: (rule: string) => boolean = () => false,
+): (one: Met) => string {
+  const rules = new Map(met.map((one) => [one.thing.key, one]));
+  const before = new Map(met.map(({ former, key }) => [former?.name, key]));
+  const nameOf = ({ thing, former, key }: Met): string => {
+    const { title, below } = readTitle(key);
+    const name = title === (former ?? thing).name ? thing.name : title;
+    const rule = rules.get(thing.below ?? '');
+    const stood = former ? former.below && (before.get(former.below) ?? former.below) : rule?.key;
+    const next = rule && nameOf(rule);
+    const isFree = next === undefined || (readTitle(next).below === undefined && !hasOwnParts(key));
+    return titleBelow(below === stood && isFree ? next : below, name);
+  };
+  return nameOf;
+}
+
 /** Who has a new name that nobody else has, or that its bearer gives up for another one. */
-function renamedAmong(met: readonly Met[]): readonly Met[] {
-  const isRenamed = ({ thing, former, key }: Met) => former?.name === key && thing.name !== key;
-  let renamed = met.filter(isRenamed);
+function renamedAmong(
+  met: readonly Met[],
+  nameNow: (one: Met) => string,
+): ReadonlyMap<string, string> {
+  let renamed = met.filter((one) => one.key && nameNow(one) !== one.key);
   for (let count = -1; count !== renamed.length; ) {
     count = renamed.length;
     const others = new Set(renamed);
     const taken = new Set(met.filter((one) => !others.has(one)).map(({ key }) => key));
-    renamed = renamed.filter(({ thing }) => !taken.has(thing.name));
+    renamed = renamed.filter((one) => !taken.has(nameNow(one)));
   }
-  return renamed;
+  return new Map(renamed.map((one) => [one.key, nameNow(one)]));
+}
+
+/** Who has no place of one's own any more, and notes tell of under a former name: the author has taken the new one back. */
+function takenBack(met: readonly Met[], told: readonly Told[] = [], listed: Listed) {
+  const present = new Set(met.map(({ key }) => key));
+  const left = told.filter(({ key, dropped }) => !present.has(key) && !dropped);
+  return left.flatMap((thing) => {
+    const isListed = (name: string) =>
+      placesOf({ key: name, name, trait: thing.trait }, listed).length > 0;
+    const name = thing.formerly?.findLast((one) => !present.has(one) && isListed(one));
+    return name && !isListed(thing.key) ? [[thing.key, name] as const] : [];
+  });
 }
 
 /**
- * What the agent has found in a document goes along with it. When this no longer lists it, it is where the only other
- * one does in the same section, or in any if that is gone.
+ * Every place that the archive names, where its heading is now: with the row that the documents tell there, else in
+ * the document that tells of the same as the old one, else where the only heading of that name is. If it is nowhere,
+ * then where notes say most of whoever was told of below it.
  */
 function goAlong(met: readonly Met[], listed: Listed) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
-  const sectionNow = ({ file, heading: before }: ArchiveSource, name: string) => {
-    const heading = listed.has(before) ? before : name;
-    const own = filesWith(name, listed);
-    const [only, ...others] = [...filesWith(heading, listed)].filter((one) => own.has(one));
-    return only && others.length === 0 && !own.has(file) ? { file: only, heading } : undefined;
+  const files = groupBy(met, ({ former }) => former?.source?.file);
+  const placeNow = (before: ArchiveSource, thing: Told): ArchiveSource | undefined => {
+    const headings = placesWith(before.heading, listed).filter((place) => place.as === 'heading');
+    const named = placesOf({ ...thing, source: { ...before, heading: thing.name } }, listed);
+    const isThere = ({ source }: Place) => source.file === before.file;
+    if (headings.some(isThere)) return before;
+    const lists = new Set(named.map(({ source }) => source.file));
+    const followers = new Set(files.get(before.file)?.map((one) => one.thing.source?.file));
+    const telling = [
+      headings.filter(({ source }) => lists.has(source.file)),
+      headings.filter(({ source }) => followers.has(source.file)),
+      headings,
+      named.filter(isThere),
+      named.filter((place) => place.trait),
+      named,
+    ];
+    const [place] = telling.find(({ length }) => length === 1) ?? [];
+    return place?.source;
   };
-  return <Row extends { readonly source?: ArchiveSource }>(row: Row, name: string): Row => {
+  return <Row extends { readonly source?: ArchiveSource }>(
+    row: Row,
+    name: string,
+    trait = '',
+  ): Row => {
     const { source: before } = row;
-    const source = before && (places.get(placeKey(before)) ?? sectionNow(before, name));
+    const source =
+      before && (places.get(placeKey(before)) ?? placeNow(before, { key: name, name, trait }));
     return source ? { ...row, source } : row;
   };
 }
@@ -67,8 +126,11 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   documented: readonly Row[],
   members: readonly (keyof Row)[],
   met: readonly Met[],
+  renamed: ReadonlyMap<string, string>,
   nameOf: (row: Row) => string,
   call: (row: Row, name: string) => Row,
+  follow: (row: Row) => Row,
+  isChosen: (name: string) => boolean = () => false,
 ) {
   const telling = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
   const followSaid = (row: Row, { thing, former }: Met): Row => {
@@ -83,14 +145,13 @@ function followRows<Row extends ArchiveRole | WorldRule>(
       .filter(([member, value]) => value !== undefined || !(hasMoved && member === 'kind'));
     return { ...row, ...Object.fromEntries(entries) };
   };
-  const renamed = new Map(renamedAmong(met).map(({ thing, key }) => [key, thing.name]));
   const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
-  const names = new Set(renamed.values());
+  const given = new Set(renamed.values());
   const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
   const followed = rows.flatMap((row) => {
     const former = nameOf(row);
-    if (names.has(former) && !renamed.has(former)) return [];
+    if (given.has(former) && !renamed.has(former)) return [];
     const name = renamed.get(former) ?? former;
     const one = metAs.get(former);
     const source = one?.thing.source;
@@ -98,8 +159,8 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const said = one ? followSaid(row, one) : row;
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
-  const told = met.map(({ thing, former, key }) => {
-    const name = renamed.get(key) ?? (key || thing.name);
+  const told = met.map(({ thing, former, key }): Told => {
+    const name = renamed.get(key) ?? (key || thing.key);
     const names = new Set([...(former?.formerly ?? []), former?.key ?? name]);
     const formerly = [...names].filter((one) => one !== name);
     return {
@@ -112,103 +173,113 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   // Only now is it clear who is new: a report may have told that somebody is called so now.
   const whole = new Map(followed.map((row) => [nameOf(row), row]));
   // A list of those whom the agent has read in it is nobody.
-  const found = followed.filter((row) => !metAs.has(nameOf(row)));
-  const taken = new Set(found.map(({ source }) => placeKey(source)));
+  const names = new Set(told.map(({ key }) => key));
+  const found = new Set(followed.filter((row) => !names.has(nameOf(row))));
+  // Its section may have got a document.
+  const placesOfRow = (row: Row) =>
+    [row.source, follow(row).source].filter((place) => place?.heading === row.source?.heading);
+  const taken = new Set([...found].flatMap(placesOfRow).map(placeKey));
   const present = met.flatMap(({ thing, former }, index) => {
     const name = told[index]?.key ?? '';
     const row = telling.get(thing.key);
-    const isNew = row && !former && !taken.has(placeKey(row.source));
-    return whole.get(name) ?? (isNew ? call(row, name) : []);
+    const isNew =
+      (!former || former.dropped) && !taken.has(placeKey(row?.source)) && !isChosen(name);
+    // What a look has dropped comes back with all that was known of it.
+    const come = row && isNew ? call(mergeSkeleton(row, former?.dropped), name) : [];
+    return whole.get(name) ?? come;
   });
-  return {
-    rows: insertRows(followed, present, (row) => whole.get(nameOf(row))),
-    renamed,
-    told,
-  };
+  const all = insertRows(followed, present, (row) => whole.get(nameOf(row)));
+  return { rows: all.map((row) => (found.has(row) ? follow(row) : row)), told };
 }
 
-export const partKey = ({ title }: WorldSubrule) => `subrules/${title}`;
-
-/** Where the agent has said something of one part of a rule, the others are still those of the documents. */
-function followParts(
-  { rows, told }: { readonly rows: readonly WorldRule[]; readonly told: readonly Told[] },
+/** The rules and their parts, wherever they stand now. */
+function followRules(
+  { archive, told }: ProjectDomain,
   documented: readonly WorldRule[],
   met: readonly Met[],
-  listed: Listed,
+  follow: ReturnType<typeof goAlong>,
+  hasReported: boolean,
 ) {
-  const titles = new Set(rows.map(({ title }) => title));
-  /** What the agent has read in a list may be a rule of its own now, and the list no longer has it. */
-  const hasLeft = ({ title, source }: WorldSubrule) =>
-    source && titles.has(title) && !filesWith(title, listed).has(source.file);
-  const telling = new Map(documented.toReversed().map((rule) => [rule.title, rule.subrules]));
-  const partsOf = ({ thing }: Met) => telling.get(thing.key) ?? [];
-  const metAs = new Map(met.map((one, index) => [told[index]?.key, one]));
-  const follow = (rule: WorldRule): WorldRule => {
-    const one = metAs.get(rule.title);
-    const said = one?.former?.said;
-    if (!said || !rule.subrules) return rule;
-    const present = new Map(partsOf(one).map((part) => [part.title, part]));
-    const isTheirs = (part: WorldSubrule) => digestOf(part) === said[partKey(part)];
-    const parts = rule.subrules.flatMap((part) =>
-      isTheirs(part) || hasLeft(part) ? (present.get(part.title) ?? []) : part,
+  const before = new Map(told?.rules.map((thing) => [thing.key, thing.said]));
+  const rows = inPlainList(archive.settings?.rules);
+  const isTheirs = (row: WorldRule) => {
+    const said = before.get(row.title);
+    return (
+      said !== undefined &&
+      Object.entries(saidOf(row, RULE_MEMBERS)).every(([member, digest]) => said[member] === digest)
     );
-    const known = new Map(parts.map((part) => [part.title, part]));
-    const shown = partsOf(one).filter((part) => known.has(part.title) || !(partKey(part) in said));
-    return { ...rule, subrules: insertRows(parts, shown, ({ title }) => known.get(title)) };
   };
-  const followed = rows.map(follow);
-  const withParts = (thing: Told): Told => {
-    const one = metAs.get(thing.key);
-    const said = one && partsOf(one).map((part) => [partKey(part), digestOf(part)]);
-    // One that has lost its place there was theirs, as long as the archive has it.
-    const left = followed.find(({ title }) => title === thing.key)?.subrules?.map(partKey);
-    const former = Object.entries(one?.former?.said ?? {}).filter(([key]) => left?.includes(key));
-    return {
-      ...thing,
-      said: { ...thing.said, ...Object.fromEntries([...former, ...(said ?? [])]) },
-    };
-  };
-  return { rows: followed, told: told.map(withParts) };
+  const withOwnParts = new Set(
+    rows.filter((row) => !isTheirs(row)).map(({ title }) => readTitle(title).below),
+  );
+  const renamed = new Map(
+    renamedAmong(
+      met,
+      namesNow(met, (rule) => withOwnParts.has(rule)),
+    ),
+  );
+  const metAs = new Set(met.map(({ key }) => key));
+  for (const row of rows) {
+    const { title, below = '' } = readTitle(row.title);
+    const rule = renamed.get(below);
+    // What only the agent tells of goes along with its rule.
+    if (rule && !metAs.has(row.title)) renamed.set(row.title, titleBelow(rule, title));
+  }
+  return followRows(
+    rows,
+    inPlainList(documented),
+    RULE_MEMBERS,
+    met,
+    renamed,
+    ({ title }) => title,
+    (row, title) => ({ ...row, title }),
+    (row) => follow(row, readTitle(row.title).title, row.note),
+    // Whoever reports parts of a rule has chosen which of the others stand beside them.
+    (name) => hasReported && withOwnParts.has(readTitle(name).below),
+  );
 }
 
 /**
  * The archive with the names and places that the documents give to its rows now. It comes behind the reports
  * of a round: one that gives somebody the same new name looks for the old one.
  */
-export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton): ProjectDomain {
+export function followNamesAndPlaces(
+  domain: ProjectDomain,
+  skeleton: Skeleton,
+  hasReported: boolean,
+): ProjectDomain {
   const { facts, listed } = skeleton;
   const documents = skeleton.domain.archive;
-  const met = meetDocuments(domain, documents);
+  const met = meetDocuments(domain, documents, listed);
   const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], listed);
   const { characters, settings, plot } = domain.archive;
+  const renamed = new Map([
+    ...takenBack(met.roles, domain.told?.roles, listed),
+    ...renamedAmong(met.roles, namesNow(met.roles)),
+  ]);
   const people = followRows(
-    characters?.roles?.map((row) => follow(row, row.name)) ?? [],
+    characters?.roles ?? [],
     documents.characters?.roles ?? [],
     ['kind', 'title', 'motivation', 'arc'],
     met.roles,
+    renamed,
     ({ name }) => name,
     ({ facts: _, aliases: __, ...row }, name) => ({ ...row, name }),
+    (row) => follow(row, row.name, row.title),
   );
-  const rules = followRows(
-    settings?.rules?.map((row) => follow(row, row.title)) ?? [],
-    documents.settings?.rules ?? [],
-    ['note', 'detail', 'subrules'],
-    met.rules,
-    ({ title }) => title,
-    (row, title) => ({ ...row, title }),
-  );
-  const parts = followParts(rules, documents.settings?.rules ?? [], met.rules, listed);
+  const documented = documents.settings?.rules ?? [];
+  const rules = followRules(domain, documented, met.rules, follow, hasReported);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
   const volumes = plot?.volumes && followVolumes(domain, met, read, facts, follow);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
-    ...(settings?.rules && { settings: { ...settings, rules: parts.rows } }),
+    ...(settings?.rules && { settings: { ...settings, rules: withPartsBelow(rules.rows) } }),
     ...(volumes && { plot: { ...plot, volumes } }),
   };
   const present: ToldThings = {
     roles: people.told,
-    rules: parts.told,
+    rules: rules.told,
     volumes: met.volumes.map((one) => {
       const row = volumes?.find(({ id }) => id === one.key);
       return { ...one.thing, key: one.key, said: repeatedFacts(row, one, facts) };
@@ -217,8 +288,8 @@ export function followNamesAndPlaces(domain: ProjectDomain, skeleton: Skeleton):
   };
   const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));
   const told = rememberGone(mentioned, domain.told, archive);
-  if (people.renamed.size === 0) return { ...domain, archive, told };
+  if (renamed.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });
-  renameForOthers(followed, people.renamed);
+  renameForOthers(followed, renamed);
   return followed;
 }

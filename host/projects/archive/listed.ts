@@ -1,61 +1,83 @@
 import { withoutBold } from '../../../lib/archive/headings';
+import { inOneWriting } from '../../../lib/archive/oneWriting';
 import {
   groupDramaDocuments,
   isTextDocument,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
-import { contradict, countFacts, hasOwnDocument, thingsIn } from '../../../lib/archive/told';
+import { contradict, countFacts, hasOwnDocument } from '../../../lib/archive/told';
 import { withoutLinks } from '../../../lib/links';
-import { letOthersIn } from '../../../shared/breathe';
+import { stripFileExtension } from '../../../lib/manuscript';
+import { letOthersIn, mapInPieces } from '../../../shared/breathe';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { groupBy } from '../../../shared/groupBy';
-import type { ProjectArchive, Told } from '../../../shared/records/archive';
+import { baseName } from '../../../shared/paths';
+import type { ArchiveSource, Told } from '../../../shared/records/archive';
 import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shared/wordCounts';
 
 // Authors move people, volumes and rules into lists and notes that feed no page, and name them in others all the time.
 // Who has lost the own place has moved if notes still tell the same, or name it more often than before.
 
 const MARKS = /^[\s#>*+-]*(?:[0-9]+(?:\.[0-9]+)*[.、\s]\s*)?|[\s#]+$/g;
+const MARKS_BEHIND = /[\s#]+$/;
 
-/** What a heading, a line of a list or a cell of a table begins with or has in brackets, and what stands beside that. */
-function listedIn(line: string, file: string, known: ReadonlySet<string>): readonly Told[] {
-  const cells = withoutBold(withoutLinks(line))
-    .split('|')
-    .map((cell) => cell.replace(MARKS, ''));
+/** A place where notes name something. */
+export interface Place extends Told {
+  readonly source: ArchiveSource;
+  /** A heading has what stands below it, a line or a cell begins with a name, and others only have it in them. */
+  readonly as: 'heading' | 'entry' | 'value';
+}
+
+/**
+ * What a heading, a line of a list or a cell of a table begins with, has in brackets or behind a colon, and what
+ * stands beside that.
+ */
+function listedIn(
+  line: string,
+  source: ArchiveSource,
+  known: ReadonlySet<string>,
+): readonly Place[] {
+  const isHeading = /^\s*#{1,6}\s/.test(line);
+  const cells = line.split('|').map((cell) => cell.replace(MARKS, ''));
   return cells.flatMap((text) => {
     const [, begin = '', inBrackets = ''] = /^([^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text) ?? [];
-    const names = new Set([text, begin, ...begin.split(/\s+/), inBrackets]);
-    const meant = [...names].filter((name) => known.has(name));
+    const [, value = ''] = /^[^：:]*[：:]\s*([^，,；;（(]+)/.exec(text) ?? [];
+    const entries = new Set([text, begin, ...begin.split(/\s+/)]);
+    const meant = [...new Set([...entries, inBrackets, value])].filter((name) => known.has(name));
     return meant.map((name) => ({
       key: name,
       name,
       trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
       facts: cells.join('\n'),
-      source: { file, heading: name },
+      source,
+      as: isHeading ? ('heading' as const) : entries.has(name) ? 'entry' : 'value',
     }));
   });
 }
 
-const namesOf = ({ key, source }: Told): readonly string[] => [key, source?.heading ?? key];
+/** What goes by its number may have no name of its own. */
+const namesOf = ({ key, name, within, source, stood }: Told): readonly string[] =>
+  [key, within === undefined && name, source?.heading, stood?.heading].flatMap((one) =>
+    one ? inOneWriting(one) : [],
+  );
 
 /** The places where notes list something, by its name. */
-export type Listed = ReadonlyMap<string, readonly Told[]>;
+export type Listed = ReadonlyMap<string, readonly Place[]>;
 
-/** The documents that list something. */
-export const filesWith = (name: string, listed: Listed): ReadonlySet<string | undefined> =>
-  new Set(listed.get(name)?.map(({ source }) => source?.file));
+export const placesWith = (name: string, listed: Listed): readonly Place[] =>
+  listed.get(inOneWriting(name)) ?? [];
 
 /**
- * Where all notes list what archives have, also those that feed no page. A drama's delivery repeats its people, and
+ * Where all notes list these things, also those that feed no page. A drama's delivery repeats its people, and
  * its source has others.
  */
 export async function readListed(
   documents: WorkDocuments,
   isDrama: boolean,
-  archives: readonly ProjectArchive[],
+  things: readonly Told[],
 ): Promise<Listed> {
-  const things = archives.flatMap((archive) => Object.values(thingsIn(archive)).flat());
-  const known = new Set(things.flatMap(namesOf));
+  const former = things.flatMap(({ formerly = [] }) => formerly.map(inOneWriting));
+  const known = new Set([...things.flatMap(namesOf), ...former]);
   const roles = isDrama && (await groupDramaDocuments(documents));
   const apart = roles ? [...roles.delivery, ...roles.source] : [];
   const others = new Set(apart.map(({ path }) => path));
@@ -68,18 +90,31 @@ export async function readListed(
       classifyProjectFile(path) !== 'manuscript',
   );
   const listed = await mapWithConcurrency(notes, 8, async (path) => {
-    const text = await documents.read(path);
+    const text = withoutBold(withoutLinks(await documents.read(path)));
     await letOthersIn();
-    return text.split('\n').flatMap((line) => listedIn(line, path, known));
+    let heading = stripFileExtension(baseName(path));
+    const places = await mapInPieces(text.split('\n'), (line) => {
+      heading = /^\s*#{1,6}\s+(\S.*)$/.exec(line)?.[1]?.replace(MARKS_BEHIND, '') ?? heading;
+      return listedIn(inOneWriting(line), { file: path, heading }, known);
+    });
+    return places.flat();
   });
   return groupBy(listed.flat(), ({ name }) => name);
 }
 
-/** The lines that name something, but for those that say something else there. */
-function placesOf(thing: Told, listed: Listed): readonly Told[] {
+const saysOther = (thing: Told, { trait, facts }: Place) =>
+  contradict(thing, { trait }) && contradict(thing, { trait: facts });
+
+/** The places that name something, but for those that say something else there. */
+export function placesOf(thing: Told, listed: Listed): readonly Place[] {
   const places = [...new Set(namesOf(thing))].flatMap((name) => listed.get(name) ?? []);
-  // An outline may have been written anew.
-  return places.filter((place) => thing.within !== undefined || !contradict(thing, place));
+  // An outline may have been written anew, and so may what a document says of its people.
+  return places.filter(
+    (place) =>
+      thing.within !== undefined ||
+      place.source.file === (thing.stood ?? thing.source)?.file ||
+      !saysOther(thing, place),
+  );
 }
 
 /** With how often notes name it beside its own place. */
@@ -87,7 +122,7 @@ export function withMentions(thing: Told, listed: Listed): Told {
   const { source } = thing;
   if (!source) return thing;
   const places = placesOf(thing, listed);
-  const own = places.filter((place) => place.source?.file === source.file).length;
+  const own = places.filter((place) => place.source.file === source.file).length;
   const mentions = places.length - (hasOwnDocument(thing) ? own : Math.min(own, 1));
   return { ...thing, ...(mentions > 0 && { mentions }) };
 }
@@ -95,6 +130,7 @@ export function withMentions(thing: Told, listed: Listed): Told {
 /** Whether notes still tell of something that has lost its own place. */
 export function isListed(thing: Told, listed: Listed): boolean {
   const places = placesOf(thing, listed);
-  const tells = (place: Told) => (place.trait && thing.trait) || countFacts(thing, place) > 0;
+  const tells = (place: Place) =>
+    (place.trait && thing.trait && !saysOther(thing, place)) || countFacts(thing, place) > 0;
   return places.length > (thing.mentions ?? 0) || places.some(tells);
 }

@@ -1,6 +1,7 @@
 import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
-import { placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { inPlainList, readTitle, withPartsBelow } from '../../../lib/archive/ruleParts';
+import { inEachList, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
@@ -13,8 +14,8 @@ import type {
   ToldThings,
   WorldRule,
 } from '../../../shared/records/archive';
-import { followNamesAndPlaces, partKey } from './follow';
-import { filesWith, isListed } from './listed';
+import { followNamesAndPlaces } from './follow';
+import { isListed, type Place, placesWith } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
@@ -48,13 +49,17 @@ const chaptersOf = ({ domain, isComplete }: Skeleton): ChapterScan => ({
 });
 
 /** What the documents tell, under the names and ids by which the archive knows it. */
-function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchive {
+function readAsStored(
+  { domain, listed }: Skeleton,
+  stored: ProjectDomain,
+  met = meetDocuments(stored, domain.archive, listed),
+): ProjectArchive {
   const { profile, manuscript: _, ...pages } = domain.archive;
   // No document tells the title and genre of a short drama, so what the agent found out stands.
   const known = domain.template === 'short-drama' && stored.archive.profile;
   return {
     ...(profile && { profile: { ...profile, ...known } }),
-    ...asArchived(pages, meetDocuments(stored, pages)),
+    ...asArchived(pages, met),
   };
 }
 
@@ -62,11 +67,13 @@ function readAsStored({ domain }: Skeleton, stored: ProjectDomain): ProjectArchi
 function withNewRows<T extends { readonly id: string }>(
   rows: readonly T[],
   read: readonly T[],
-  before: readonly Pick<Told, 'key'>[] = [],
+  before: readonly Told[] = [],
 ): readonly T[] {
   const known = new Map(rows.map((row) => [row.id, row]));
-  const met = new Set(before.map(({ key }) => key));
-  const present = read.filter(({ id }) => known.has(id) || !met.has(id));
+  const met = new Map(before.map((thing) => [thing.key, thing]));
+  const present = read
+    .filter(({ id }) => known.has(id) || !met.has(id) || met.get(id)?.dropped)
+    .map((row) => mergeSkeleton(row, met.get(row.id)?.dropped));
   return insertRows(rows, present, ({ id }) => known.get(id));
 }
 
@@ -131,9 +138,9 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
   archive.characters?.graph ? withCharacterVisuals(archive) : archive;
 
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
-function followDocuments(domain: ProjectDomain, skeleton: Skeleton) {
+function followDocuments(domain: ProjectDomain, skeleton: Skeleton, hasReported = false) {
   if (!skeleton.isComplete) return domain;
-  const followed = followNamesAndPlaces(domain, skeleton);
+  const followed = followNamesAndPlaces(domain, skeleton, hasReported);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
@@ -142,6 +149,7 @@ export const settleReports = (domain: ProjectDomain, skeleton: Skeleton): Projec
   followDocuments(
     { ...domain, archive: withChapters(domain.archive, chaptersOf(skeleton)) },
     skeleton,
+    true,
   );
 
 /** A look while no agent reports. */
@@ -152,6 +160,8 @@ type Row = Partial<PlotVolume & PlotAct & ArchiveRole & WorldRule>;
 
 /** By what the archive finds a row. */
 const keyOf = ({ id, name, title }: Row) => id ?? name ?? title;
+
+const belowOf = ({ title = '' }: Row) => readTitle(title).below;
 
 const sourcesOf = ({ source, docs = [] }: Row) =>
   [source, ...docs.map((doc) => doc.source)].filter((place) => place !== undefined);
@@ -165,12 +175,28 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   if (!skeleton.isComplete) return stored;
   const { told } = stored;
   const { settings, characters, plot } = stored.archive;
+  const dropped = new Map<Told, Told['dropped']>();
+  const met = meetDocuments(stored, skeleton.domain.archive, skeleton.listed);
   const {
     settings: world,
     characters: people,
     plot: outline,
     ...others
-  } = readAsStored(skeleton, stored);
+  } = readAsStored(skeleton, stored, met);
+  const ownRules = inPlainList(settings?.rules);
+  const titles = new Set(ownRules.map(({ title }) => title));
+  // Of some rules the agent has put the parts elsewhere.
+  const scattered = new Set(
+    met.rules.flatMap(({ thing, key }) => (thing.below && titles.has(key) ? [thing.below] : [])),
+  );
+
+  // Agents regroup rules all the time: one that the documents have below another stands there already.
+  const parts = inPlainList(world?.rules).filter(({ title }) => titles.has(title));
+  const standing = new Set(
+    parts.map(({ title }) => readTitle(title)).map(({ title, below }) => below && title),
+  );
+  const withParts = new Set(ownRules.map(belowOf));
+  const isBelow = ({ title = '' }: Row) => standing.has(title) && !withParts.has(title);
 
   /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
   const arrange = <T extends Row>(
@@ -182,46 +208,50 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     const isGone = (row: Row) => {
       const one = gone.find(({ key }) => key === keyOf(row));
       const [source] = sourcesOf(row);
-      // An outline of the whole work has its title also when it tells of nothing but the volumes.
-      const listing = filesWith(source?.heading ?? '', skeleton.listed);
+      // An outline of the whole work has its title also when it tells of nothing but the volumes, and so has a team when
+      // a table below tells of its people.
+      const places = placesWith((one?.stood ?? source)?.heading ?? '', skeleton.listed);
+      const isThere = (place: Place) => place.source.file === (one?.stood ?? source)?.file;
       const isTitle =
-        list === 'volumes' &&
-        volumeNumber(row.title) === undefined &&
-        [...listing].every((file) => file === source?.file);
+        list === 'volumes'
+          ? volumeNumber(row.title) === undefined && places.every(isThere)
+          : list === 'roles' &&
+            places.some((place) => place.as === 'heading' && isThere(place)) &&
+            read.some((other) => other.source?.file === one?.stood?.file);
       // A table tells what the agent has read in it, and not what stood in a document of one's own.
       const facts = [row.name && row.title, row.motivation, one?.facts ?? one?.trait].join('\n');
-      return one && (isTitle || !isListed({ ...one, facts, source }, skeleton.listed));
+      if (!one || (!isTitle && isListed({ ...one, facts, source }, skeleton.listed))) return false;
+      const rule = list === 'rules' && settings?.rules?.find(({ title }) => title === row.title);
+      dropped.set(one, rule || row);
+      return true;
     };
     const documented = new Set(read.map(keyOf));
-    const own = rows.filter((row) => !documented.has(keyOf(row)) && !isGone(row));
+    const own = rows.filter(
+      (row) => !documented.has(keyOf(row)) && !isGone(row) && !(list === 'rules' && isBelow(row)),
+    );
     const known = new Set(rows.map(keyOf));
     // What the agent has put others in place of, such as the terms or the people of a list, is there already. They may
     // stand anywhere in a document that tells of this alone.
-    const files = groupBy(read, (row) => sourcesOf(row)[0]?.file);
+    const files = groupBy(
+      read.filter((row) => belowOf(row) === undefined),
+      (row) => sourcesOf(row)[0]?.file,
+    );
     const placeOf = (place: ArchiveSource) =>
       files.get(place.file)?.length === 1 ? place.file : placeKey(place);
     const taken = new Set(own.flatMap(sourcesOf).map(placeOf));
-    const names = new Set(own.map(keyOf));
+    // Where the agent has parts of its own in a rule, it has chosen which of the others stand beside them.
+    const chosen = new Set(own.flatMap((row) => belowOf(row) ?? []));
     const isReplaced = (row: Row) =>
       sourcesOf(row).some((place) => taken.has(placeOf(place))) ||
-      row.subrules?.some(({ title }) => names.has(title));
-    return [...read.filter((row) => known.has(keyOf(row)) || !isReplaced(row)), ...own];
-  };
-  const rules = new Map(settings?.rules?.map((rule) => [rule.title, rule.subrules]));
-  // Agents regroup rules all the time: one that the documents have below another stands there already.
-  const standing = world?.rules?.filter(({ title }) => rules.has(title)) ?? [];
-  const below = new Set(
-    standing.flatMap(({ subrules = [] }) => subrules.map(({ title }) => title)),
-  );
-  const ownRules = settings?.rules?.filter(({ title, subrules }) => subrules || !below.has(title));
-  /** Where the agent has parts of its own in a rule, it has chosen which of the others stand beside them. */
-  const withParts = (rule: WorldRule): WorldRule => {
-    const read = new Map(rule.subrules?.map((part) => [part.title, part]));
-    const said = told?.rules.find(({ key }) => key === rule.title)?.said ?? {};
-    const parts = rules.get(rule.title) ?? [];
-    const left = parts.filter((part) => read.has(part.title) || !(partKey(part) in said));
-    if (left.every(({ title }) => read.has(title))) return rule;
-    return { ...rule, subrules: left.map((part) => read.get(part.title) ?? part) };
+      (list === 'rules' && scattered.has(row.title ?? '')) ||
+      chosen.has(belowOf(row) ?? '');
+    const kept = read.filter((row) => known.has(keyOf(row)) || !isReplaced(row));
+    const isMixed = (row: T) => chosen.has(belowOf(row) ?? '');
+    const others = new Map([...own, ...kept.filter(isMixed)].map((row) => [keyOf(row), row]));
+    return [
+      ...kept.filter((row) => !isMixed(row)),
+      ...rows.flatMap((row) => others.get(keyOf(row)) ?? []),
+    ];
   };
   const known = new Map(plot?.volumes?.map((volume) => [volume.id, volume]));
   const volumes = outline?.volumes?.flatMap((volume) => {
@@ -234,7 +264,7 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   const arranged: ProjectArchive = {
     ...others,
     ...(world?.rules && {
-      settings: { rules: arrange('rules', world.rules.map(withParts), ownRules) },
+      settings: { rules: withPartsBelow(arrange('rules', inPlainList(world.rules), ownRules)) },
     }),
     ...(people?.roles && {
       characters: { roles: arrange('roles', people.roles, characters?.roles) },
@@ -244,10 +274,12 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     }),
   };
   const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });
+  const remember = (thing: Told): Told =>
+    dropped.has(thing) ? { ...thing, dropped: dropped.get(thing) } : thing;
+  const remembered = told && inEachList((list) => told[list].map(remember));
   return {
     ...stored,
     archive: withDrawnPeople(archive),
-    // The agent may tell anew of somebody who has gone now.
-    ...(told && { told: rememberGone(told, told, archive) }),
+    ...(remembered && { told: rememberGone(remembered, remembered, archive) }),
   };
 }

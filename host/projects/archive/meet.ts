@@ -1,7 +1,10 @@
+import { inOneWriting } from '../../../lib/archive/oneWriting';
 import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
-import { contradict, knowAgain, likestOf, placeKey, thingsIn } from '../../../lib/archive/told';
+import { inPlainList, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
+import { contradict, knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
 import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
+import { type Listed, type Place, placesWith } from './listed';
 
 /** One thing of which the documents tell. */
 export interface Met {
@@ -43,21 +46,37 @@ function find(
   now: readonly Told[],
   before: readonly Told[],
   rows: readonly Told[],
+  listed: Listed = new Map(),
 ): readonly Found[] {
   const documented = before.filter(({ source }) => source);
-  const known = knowAgain(now, documented);
   const byKey = new Map(rows.map((row) => [row.key, row]));
   const told = new Set(documented.map(({ key }) => key));
   const others = rows.filter(({ key }) => !told.has(key));
+  const known = knowAgain(now, documented);
   const renamedFrom = knowRenamed(known, documented, rows);
-  // What the agent has read in a list may get a name and a document of its own at once. The list stays where it is.
-  const described = likestOf<Told>(
-    others.flatMap(({ source: _, ...row }) => (row.facts ? row : [])),
+  const came = now.filter((thing) => !known.has(thing) && !renamedFrom(thing));
+  // Whom notes still list apart from all these is another one, whatever is told of both.
+  const isApart = ({ source, facts = '' }: Place) =>
+    !came.some(
+      (thing) => thing.source?.file === source.file && facts.includes(inOneWriting(thing.name)),
+    );
+  const alsoTold = others.map((row) =>
+    placesWith(row.name, listed).some(isApart) ? { ...row, facts: '' } : row,
   );
-  const describedAs = (thing: Told) =>
-    others.some(({ name }) => name === thing.name) ? undefined : described(thing);
+  // None of these had a place among what the documents told.
+  const alone = [...before.filter((thing) => thing.dropped), ...alsoTold].map(
+    ({ source: _, within: __, ...row }): Told => row,
+  );
+  const knownByWords = knowAgain(came, alone);
   return now.map((thing) => {
-    const former = known.get(thing) ?? renamedFrom(thing) ?? describedAs(thing);
+    const again = knownByWords.get(thing);
+    const told = again && byKey.get(again.key);
+    if (told) {
+      // What the agent has read in a list, or in the section of another rule, may have got a place of its own.
+      const hasMoved = told.source && placeKey(told.source) !== placeKey(thing.source);
+      return { thing, key: told.key, ...(hasMoved && { former: again }) };
+    }
+    const former = known.get(thing) ?? renamedFrom(thing) ?? again;
     const { source, name } = former ?? thing;
     // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>
@@ -70,21 +89,31 @@ function find(
     if (own && (!isByName || !own.source || isSamePlace(own))) {
       return { thing, former, key: own.key };
     }
+    /** Whoever is listed below a heading is not what it names. */
+    const isListedThere = (row: Told) =>
+      row.name !== name &&
+      placesWith(row.name, listed).some(
+        (place) => place.as === 'entry' && place.source.file === row.source?.file,
+      );
     // Several there are what the agent has made of it, and none is the thing itself.
     const [atPlace, ...further] = (isByName ? rows : others).filter(isSamePlace);
     const row =
-      (further.length === 0 ? atPlace : undefined) ??
+      (atPlace && further.length === 0 && !isListedThere(atPlace) ? atPlace : undefined) ??
       own ??
-      // The agent may have told of it first, or call it otherwise.
-      others.find((row) => row.name === thing.name) ??
+      // The agent may have told of it anew, or call it otherwise.
+      others.find((row) => inOneWriting(row.name) === inOneWriting(thing.name)) ??
       others.find((row) => row.trait === name);
     return { thing, former, key: row?.key };
   });
 }
 
 function named(found: readonly Found[]): readonly Met[] {
+  const keys = new Map(found.map(({ thing, key }) => [thing.key, key ?? thing.key]));
   const borne = new Set(found.map(({ key }) => key));
-  const nameOf = ({ key }: Told) => (borne.has(key) ? '' : key);
+  const nameOf = ({ key, name, below }: Told) => {
+    const whole = below === undefined ? key : titleBelow(keys.get(below), name);
+    return borne.has(whole) ? '' : whole;
+  };
   return found.map((one) => ({ ...one, key: one.key ?? nameOf(one.thing) }));
 }
 
@@ -96,7 +125,7 @@ function numbered(
   found: readonly Found[],
   rows: readonly Told[],
   idOf: (thing: Told) => readonly [string, number],
-  spoken: readonly (string | undefined)[] = [],
+  spoken: readonly (string | undefined)[],
 ): readonly Met[] {
   const written = rows.filter(({ source }) => source);
   const met = [...written, ...found, ...found.map(({ former }) => former)];
@@ -114,10 +143,14 @@ function numbered(
   });
 }
 
+const droppedFrom = (before: readonly Told[]) =>
+  before.flatMap(({ key, dropped }) => (dropped ? key : []));
+
 /** How the archive finds all that the documents tell of, or is to find it. */
 export function meetDocuments(
   { archive, told }: Pick<ProjectDomain, 'archive' | 'told'>,
   documents: ProjectArchive,
+  listed?: Listed,
 ) {
   const now = thingsIn(documents);
   const rows = thingsIn(archive);
@@ -128,21 +161,24 @@ export function meetDocuments(
     // What comes before the first volume is an outline of the whole work.
     ({ source }) => ['vol', volumeNumberAt(source) ?? 0],
     // The plot lines of a volume that is gone are not those of a new one.
-    archive.plot?.lines
-      ?.map(({ volumeId }) => volumeId)
-      .filter((id) => !rows.volumes.some(({ key }) => key === id)),
+    [
+      ...droppedFrom(before.volumes),
+      ...(archive.plot?.lines?.map(({ volumeId }) => volumeId) ?? []),
+    ].filter((id) => !rows.volumes.some(({ key }) => key === id)),
   );
   const volumeOf = keysOf(volumes);
   const present = now.acts.map((act) => ({ ...act, within: volumeOf(act.within ?? '') }));
   const acts = find(present, before.acts, rows.acts);
   return {
-    roles: named(find(now.roles, before.roles, rows.roles)),
-    rules: named(find(now.rules, before.rules, rows.rules)),
+    roles: named(find(now.roles, before.roles, rows.roles, listed)),
+    rules: named(find(now.rules, before.rules, rows.rules, listed)),
     volumes,
-    acts: numbered(acts, rows.acts, ({ within, key }) => [
-      `${within}-act`,
-      Number(/[0-9]+$/.exec(key)),
-    ]),
+    acts: numbered(
+      acts,
+      rows.acts,
+      ({ within, key }) => [`${within}-act`, Number(/[0-9]+$/.exec(key))],
+      droppedFrom(before.acts),
+    ),
   };
 }
 
@@ -164,13 +200,13 @@ export function asArchived(
     // What the documents took for the position must not be read so again.
     return name ? { ...person, name, ...(name === person.title && { title: person.name }) } : [];
   });
-  const worldRules = settings?.rules?.flatMap((rule) => {
+  const worldRules = inPlainList(settings?.rules).flatMap((rule) => {
     const title = ruleOf(rule.title);
     return title ? { ...rule, title } : [];
   });
   return {
     ...others,
-    ...(worldRules && { settings: { rules: worldRules } }),
+    ...(settings?.rules && { settings: { rules: withPartsBelow(worldRules) } }),
     ...(people && { characters: { roles: uniteRoles(people) } }),
     ...(plot?.volumes && {
       plot: {

@@ -2,9 +2,14 @@ import { withoutCopies } from '../../../lib/archive/documentsOfPages';
 import { type HeadingNode, parseNote } from '../../../lib/archive/headings';
 import { type KeyValueRow, parseKeyValues } from '../../../lib/archive/keyValues';
 import { buildDomain, buildManuscript, type WorkDocuments } from '../../../lib/archive/skeleton';
-import { placeKey } from '../../../lib/archive/told';
+import { placeKey, thingsIn } from '../../../lib/archive/told';
 import { letOthersIn } from '../../../shared/breathe';
-import type { PlotVolume, ProjectArchive, ProjectDomain } from '../../../shared/records/archive';
+import type {
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+} from '../../../shared/records/archive';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/existence';
@@ -99,13 +104,17 @@ async function factsOf(
 export async function buildProjectSiteBase(
   { name, scene, description, folderPath }: ProjectRecord,
   stored: ProjectDomain | null = null,
-): Promise<Skeleton> {
+): Promise<Skeleton & { readonly list: (archive: ProjectArchive) => Promise<Listed> }> {
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
   const domain = await buildDomain(work, documents);
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
-  const archives = [domain.archive, ...(stored ? [stored.archive] : [])];
-  const listed = await readListed(documents, scene === 'short-drama', archives);
+  const list = (archive: ProjectArchive = {}) => {
+    const things = [thingsIn(domain.archive), thingsIn(archive), stored?.told ?? {}];
+    const all = things.flatMap((lists) => Object.values<readonly Told[]>(lists).flat());
+    return readListed(documents, scene === 'short-drama', all);
+  };
+  const listed = await list(stored?.archive);
   await letOthersIn();
-  return { domain, isComplete: documents.areComplete(), facts, listed };
+  return { domain, isComplete: documents.areComplete(), facts, listed, list };
 }
