@@ -100,11 +100,11 @@ export function parseByHeading(text: string, file: string): HeadingNode[] {
   return top.map(close);
 }
 
-/** The same of a note, whose title may stand in the name of its file alone: all its text tells of that. */
+/** The same of a note. What stands above all headings tells of the title, which the name of the file may hold alone. */
 export function parseNote(text: string, file: string): HeadingNode[] {
   const told = stripFrontMatter(text).trim();
   const nodes = parseByHeading(told, file);
-  const isTitled = !told || nodes.some(({ level }) => level === 1);
+  const isTitled = !told || /^#{1,6}\s/.test(told) || nodes.some(({ level }) => level === 1);
   return isTitled
     ? nodes
     : parseByHeading(`# ${stripFileExtension(baseName(file))}\n${told}`, file);
