@@ -67,10 +67,14 @@ export const inEachList = <T>(find: (list: keyof ToldThings) => T) => ({
   acts: find('acts'),
 });
 
+/** Every look asks several times. */
+const read = new WeakMap<ProjectArchive, ToldThings>();
+
 /** Whatever the documents tell of, or an archive has, in its order. */
-export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldThings {
+export function thingsIn(archive: ProjectArchive): ToldThings {
+  const { characters, settings, plot } = archive;
   const volumes = plot?.volumes ?? [];
-  return {
+  const things = read.get(archive) ?? {
     roles: (characters?.roles ?? []).map((role) => {
       const { name, title, motivation, aliases, source, facts: said } = role;
       // The archive itself has no more than that.
@@ -97,6 +101,8 @@ export function thingsIn({ characters, settings, plot }: ProjectArchive): ToldTh
       acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
     ),
   };
+  read.set(archive, things);
+  return things;
 }
 
 /**
@@ -132,38 +138,31 @@ export const hasOwnDocument = ({ within, below, name, source }: Told) =>
 const placeOf = ({ within, below, name, source }: Told) =>
   within ?? `${source?.file.replaceAll(below ?? name, '')} ${below ?? ''}`;
 
-/**
- * A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. Chinese leaves no spaces between words: two
- * neighbouring characters stand for one.
- */
+const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
+  new Set(factsIn([inOneWriting(facts ?? trait)]).match(/.+/g));
+
+/** What is told of something: Chinese leaves no spaces between words, so two neighbouring letters stand for one. */
+function wordsOf({ facts, trait = '' }: Pick<Told, 'facts' | 'trait'>): ReadonlySet<string> {
+  const told = inOneWriting(facts ?? trait).split('\n');
+  const words = told.flatMap((fact) => Array.from(fact.slice(1), (end, at) => `${fact[at]}${end}`));
+  return new Set(words);
+}
+
+/** A boatman is no doctor, but 洛恩的妹妹 may be 沈砚的妹妹 by now. */
 export function contradict(
   { trait: one }: Pick<Told, 'trait'>,
   { trait: other }: Pick<Told, 'trait'>,
 ): boolean {
   if (!one || !other || one === other) return false;
-  const [text, others] = [inOneWriting(one), inOneWriting(other)];
-  for (let at = 0; at < text.length - 1; at += 1) {
-    const word = text.slice(at, at + 2);
-    if (!word.includes('\n') && others.includes(word)) return false;
-  }
-  return true;
+  const others = wordsOf({ trait: other });
+  return ![...wordsOf({ trait: one })].some((word) => others.has(word));
 }
 
-const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
-  new Set(factsIn([inOneWriting(facts ?? trait)]).match(/.+/g));
-
-/** What is told of something, as words of two letters. */
-function wordsOf({ facts, trait = '' }: Told): ReadonlySet<string> {
-  const told = inOneWriting(facts ?? trait).split('\n');
-  return new Set(
-    told.flatMap((fact) => Array.from(fact.slice(1), (end, at) => `${fact[at]}${end}`)),
-  );
-}
-
-/** How much is told of both. */
-export function countFacts(one: Told, other: Told): number {
-  const known = factsOf(one);
-  return [...factsOf(other)].filter((fact) => known.has(fact)).length;
+/** How much of the same is told of both, if in other sentences: nothing unless it is most of what is told of one. */
+export function likeness(one: Told, other: Told, words = wordsOf(one), others = wordsOf(other)) {
+  const shared = [...words].filter((word) => others.has(word)).length;
+  const isMost = shared * 2 > Math.min(words.size, others.size);
+  return isMost ? shared / Math.max(words.size, others.size) : 0;
 }
 
 /** What is told of more than so many, such as "待补充", tells nobody from others. */
@@ -182,28 +181,17 @@ function sharedWith<T extends Told>(things: readonly T[]) {
   };
 }
 
-/** Whether so many are most of what is told of one: of several acts, some may be new. */
-const isMost = (shared: number, one: Told, other: Told): boolean =>
-  shared * 2 > Math.min(factsOf(one).size, factsOf(other).size);
-
-/** Finds the only one of these of which most of the same is told as of another, if in other sentences. */
-export function likestOf<T extends Told>(things: readonly T[]) {
+/** Finds the only one of these that is most like another. */
+function likestOf<T extends Told>(things: readonly T[]) {
   const told = things.map((thing) => ({ thing, words: wordsOf(thing) }));
+  const telling = told.filter(({ words }) => words.size > 0);
   return (other: T): T | undefined => {
     const own = wordsOf(other);
-    const [first, second] = told
-      .map(({ thing, words }) => {
-        const shared = [...own].filter((word) => words.has(word)).length;
-        // What is told of the part of a rule is told of the rule as well.
-        return {
-          thing,
-          shared,
-          much: shared / Math.max(own.size, words.size),
-          least: Math.min(own.size, words.size),
-        };
-      })
-      .filter(({ shared, least }) => shared * 2 > least)
-      .sort((a, b) => b.much - a.much);
+    const like = telling.map(({ thing, words }) => ({
+      thing,
+      much: own.size > 0 ? likeness(thing, other, words, own) : 0,
+    }));
+    const [first, second] = like.filter(({ much }) => much > 0).sort((a, b) => b.much - a.much);
     return first?.much === second?.much ? undefined : first?.thing;
   };
 }
@@ -222,7 +210,7 @@ const namesOther = (one: Told, other: Told): boolean =>
 const isOther = (one: Told, other: Told): boolean =>
   contradict(one, other) ||
   namesOther(one, other) ||
-  Boolean(one.facts && other.facts && !isMost(countFacts(one, other), one, other));
+  Boolean(one.facts && other.facts && !likeness(one, other));
 
 /**
  * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.

@@ -39,7 +39,9 @@ function namesNow(
   hasOwnParts: (rule: string) => boolean = () => false,
 ): (one: Met) => string {
   const rules = new Map(met.map((one) => [one.thing.key, one]));
-  const before = new Map(met.map(({ former, key }) => [former?.name, key]));
+  const before = new Map(
+    met.map(({ former, key }) => [former?.below === undefined && former?.name, key]),
+  );
   const nameOf = ({ thing, former, key }: Met): string => {
     const { title, below } = readTitle(key);
     const name = title === (former ?? thing).name ? thing.name : title;

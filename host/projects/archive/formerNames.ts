@@ -1,3 +1,4 @@
+import { readTitle } from '../../../lib/archive/ruleParts';
 import { thingsIn } from '../../../lib/archive/told';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
 import type { ProjectDomain } from '../../../shared/records/archive';
@@ -13,7 +14,9 @@ type NewNames = ReadonlyMap<unknown, string>;
 function newNames({ archive, told: things }: ProjectDomain, list: 'roles' | 'rules'): NewNames {
   const told = things?.[list] ?? [];
   const present = new Set(thingsIn(archive)[list].map(({ key }) => key));
-  const renamed = told.filter(({ key }) => present.has(key));
+  // What is a part of a rule now has no name of its own for a report.
+  const isWhole = (key: string) => readTitle(key).below === undefined;
+  const renamed = told.filter(({ key }) => present.has(key) && isWhole(key));
   return new Map(
     renamed.flatMap(({ key, formerly = [] }) =>
       formerly.flatMap((name) => (present.has(name) ? [] : [[name, key] as const])),

@@ -5,7 +5,7 @@ import {
   isTextDocument,
   type WorkDocuments,
 } from '../../../lib/archive/skeleton';
-import { contradict, countFacts, hasOwnDocument } from '../../../lib/archive/told';
+import { contradict, hasOwnDocument, likeness } from '../../../lib/archive/told';
 import { withoutLinks } from '../../../lib/links';
 import { stripFileExtension } from '../../../lib/manuscript';
 import { letOthersIn, mapInPieces } from '../../../shared/breathe';
@@ -131,6 +131,6 @@ export function withMentions(thing: Told, listed: Listed): Told {
 export function isListed(thing: Told, listed: Listed): boolean {
   const places = placesOf(thing, listed);
   const tells = (place: Place) =>
-    (place.trait && thing.trait && !saysOther(thing, place)) || countFacts(thing, place) > 0;
+    (place.trait && thing.trait && !saysOther(thing, place)) || likeness(thing, place) > 0;
   return places.length > (thing.mentions ?? 0) || places.some(tells);
 }

@@ -1,7 +1,13 @@
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
+import { titleBelow } from '../../../lib/archive/ruleParts';
 import { inEachList, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
 import { isRecord, listOf } from '../../../shared/jsonValues';
-import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
+import type {
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+  ToldThings,
+} from '../../../shared/records/archive';
 import { type Met, meetDocuments } from './meet';
 
 // An older program did not keep what the documents had told. It noted in its lists what the agent had left out of
@@ -25,9 +31,25 @@ function asDocumented(rows: readonly Told[], now: readonly Told[]): readonly Tol
   return rows.map((row) => ({ ...(places.get(placeKey(row.source)) ?? row), key: row.key }));
 }
 
+/** The last program kept of the parts of a rule only that there were such. */
+function withParts(told: ToldThings): ToldThings {
+  const rules = told.rules.flatMap((rule) => {
+    const { key, name, source, said = {} } = rule;
+    const titles = Object.keys(said).flatMap((member) => member.split('subrules/')[1] ?? []);
+    const parts = titles.map((title) => ({
+      key: titleBelow(key, title),
+      name: title,
+      below: name,
+      ...(source && { source: { ...source, heading: title } }),
+    }));
+    return [rule, ...parts];
+  });
+  return { ...told, rules };
+}
+
 /** The archive as this program keeps it: where its rows stood at the last look, they still say. */
 export function withTold(stored: ProjectDomain, documents: ProjectArchive): ProjectDomain {
-  if (stored.told) return stored;
+  if (stored.told) return { ...stored, told: withParts(stored.told) };
   const { archive } = stored;
   const { settings, characters, plot } = archive;
   const lists: readonly unknown[] = [settings, characters, plot, ...(plot?.volumes ?? [])];

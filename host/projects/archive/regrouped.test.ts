@@ -1,0 +1,171 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { writeDocuments } from '../../../e2e/sampleWorks';
+import type { JsonRecord } from '../../../shared/jsonValues';
+import type { ProjectRecord } from '../../../shared/records/project';
+import { createProject } from '../newProject';
+import { deleteProject } from '../projectStore';
+import {
+  applyProjectSiteUpdateFromRun,
+  refreshProjectDomain,
+  rescanProjectDomain,
+} from './archive';
+import { readProjectDomain } from './archiveFile';
+
+let project: ProjectRecord;
+beforeEach(async () => {
+  project = await createProject({ name: '灵潮' });
+});
+afterEach(() => deleteProject(project.id));
+
+type Documents = Readonly<Record<string, string>>;
+
+/** The notes of a day, and none of the day before. */
+async function lay(documents: Documents) {
+  await rm(join(project.folderPath, '设定'), { recursive: true, force: true });
+  await rm(join(project.folderPath, '人物'), { recursive: true, force: true });
+  await writeDocuments(project.folderPath, documents);
+  await rescanProjectDomain(project.id);
+}
+const edit = (...edits: readonly JsonRecord[]) =>
+  applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
+const archive = async () => (await readProjectDomain(project.id)).domain?.archive;
+
+/** Each rule and each part of one, with what only the agent has said of it, and its document. */
+async function rules() {
+  const { settings } = (await archive()) ?? {};
+  return settings?.rules?.flatMap((rule) =>
+    [rule, ...(rule.subrules ?? [])].map(({ title, detail, source }, at) =>
+      `${at ? `${rule.title} / ` : ''}${title} ${detail === '记' ? detail : ''} ${source?.file}`.replace(
+        / +/g,
+        ' ',
+      ),
+    ),
+  );
+}
+
+const magic = (...parts: readonly string[]) => ['# 法术\n要付代价。', ...parts].join('\n## ');
+const [roots, moon, fire] = ['灵根\n五行。', '月相\n满月最强。', '丹火\n四品以上才用。'];
+
+test.each<readonly [what: string, after: Documents, known: readonly string[]]>([
+  [
+    'a document of its own',
+    { '设定/法术.md': magic(roots, fire), '设定/月相.md': `# ${moon}` },
+    [
+      '月相 记 设定/月相.md',
+      '法术 设定/法术.md',
+      '法术 / 灵根 设定/法术.md',
+      '法术 / 丹火 设定/法术.md',
+    ],
+  ],
+  [
+    'a place below another rule',
+    { '设定/法术.md': magic(roots, fire), '设定/天象.md': `# 天象\n看天。\n## ${moon}` },
+    [
+      '天象 设定/天象.md',
+      '天象 / 月相 记 设定/天象.md',
+      '法术 设定/法术.md',
+      '法术 / 灵根 设定/法术.md',
+      '法术 / 丹火 设定/法术.md',
+    ],
+  ],
+  [
+    'another name, as its rule does',
+    { '设定/术法.md': magic(roots, moon.replace('月相', '望月'), fire).replace('法术', '术法') },
+    [
+      '术法 设定/术法.md',
+      '术法 / 灵根 设定/术法.md',
+      '术法 / 望月 记 设定/术法.md',
+      '术法 / 丹火 设定/术法.md',
+    ],
+  ],
+])('a part of a rule that gets %s is what it was, and goes back', async (_, after, known) => {
+  const before = { '设定/法术.md': magic(roots, moon, fire) };
+  await lay(before);
+  await edit({ path: '/archive/settings/rules[法术]/subrules[月相]/detail', value: '记' });
+  const first = await rules();
+  await lay(after);
+  expect(await rules()).toEqual(known);
+  await lay(before);
+  expect(await rules()).toEqual(first);
+});
+
+test('a rule with parts that only the agent tells of stands once, wherever its document has gone', async () => {
+  await lay({ '设定/暗号.md': '# 暗号\n- 接头：问画\n', '设定/据点.md': '# 据点\n- 松鹤斋\n' });
+  const source = { file: '设定/暗号.md', heading: '暗号' };
+  const subrules = [{ title: '接头', source }];
+  await edit({ path: '/archive/settings/rules[暗号]', op: 'merge', value: { subrules } });
+  await lay({ '设定/地下.md': '# 地下\n## 暗号\n- 接头：问画\n## 据点\n- 松鹤斋\n' });
+  const known = ['地下', '地下 / 据点', '暗号', '暗号 / 接头'].map((one) => `${one} 设定/地下.md`);
+  expect(await rules()).toEqual(known);
+});
+
+test('a section that the agent has told of as a rule brings its new parts along', async () => {
+  const [world, pact] = ['世界观\n灵气三百年一潮。', '契约\n人死兽亡。'];
+  await lay({ '设定.md': `# 设定\n## ${world}\n### ${roots}\n### ${pact}` });
+  const read = (title: string) => ({ title, source: { file: '设定.md', heading: title } });
+  const subrules = [{ ...read('灵根'), note: '五行。' }, read('契约')];
+  await edit(
+    { path: '/archive/settings/rules[设定]', op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value: { ...read('世界观'), subrules } },
+  );
+  await rm(join(project.folderPath, '设定.md'));
+  const parts = ['根骨\n五行。', pact, '灵兽\n会说话。'];
+  await lay({ '设定/世界观.md': `# ${[world, ...parts].join('\n## ')}` });
+  const titles = ['世界观', '世界观 / 根骨', '世界观 / 契约', '世界观 / 灵兽'];
+  expect(await rules()).toEqual(titles.map((title) => `${title} 设定/世界观.md`));
+});
+
+test.each([
+  [
+    'into other letters',
+    { '人物/船員.md': '# 船員\n## 韓鈺\n- 身份：導航員\n## 趙鐵\n- 身份：輪機長\n' },
+    ['韓鈺 记 趙鐵', '趙鐵 记 韓鈺'],
+  ],
+  ['out of the work', { '人物/船长.md': '# 沈砚\n- 身份：船长\n' }, ['沈砚']],
+])('who is put %s for a day comes back with all that was known', async (_, after, known) => {
+  const before = { '人物/船员.md': '# 船员\n## 韩钰\n- 身份：导航员\n## 赵铁\n- 身份：轮机长\n' };
+  const people = async () =>
+    (await archive())?.characters?.roles?.map(({ name, arc, relations = [] }) =>
+      [name, arc, ...relations.map(({ target }) => target)].filter(Boolean).join(' '),
+    );
+  await lay(before);
+  const role = (name: string, target: string) => ({
+    path: `/archive/characters/roles[${name}]`,
+    op: 'merge',
+    value: { arc: '记', relations: [{ target }] },
+  });
+  await edit(role('韩钰', '赵铁'), role('赵铁', '韩钰'));
+  await lay(after);
+  expect(await people()).toEqual(known);
+  await refreshProjectDomain(project.id);
+  await lay(before);
+  expect(await people()).toEqual(['韩钰 记 赵铁', '赵铁 记 韩钰']);
+});
+
+test.each([
+  [
+    'a document and a full name',
+    { '人物/何守义.md': '# 何守义\n- 身份：守烽燧的老兵\n- 动机：等儿子回来\n' },
+    ['何守义 记 人物/何守义.md'],
+  ],
+  [
+    'the card of his wife',
+    { '人物/王秀莲.md': '# 王秀莲\n- 身份：会做豆腐\n- 丈夫：老何，守烽燧的老兵，等儿子回来\n' },
+    ['王秀莲 人物/王秀莲.md', '老何 记 人物/王秀莲.md'],
+  ],
+  [
+    'a list beside the index of all',
+    { '索引.md': '- [[老何]]\n', '资料/烽燧.md': '# 烽燧\n- 老何：守烽燧的老兵\n' },
+    ['老何 记 资料/烽燧.md'],
+  ],
+])('who leaves his document for %s is who he was', async (_, after, known) => {
+  const own = '# 老何\n- 身份：守烽燧的老兵\n- 动机：等儿子回来\n';
+  await lay({ '人物/老何.md': own, '人物/康怀素.md': '# 康怀素\n- 身份：少主\n' });
+  await edit({ path: '/archive/characters/roles[老何]/arc', value: '记' });
+  await lay({ ...after, '人物/康怀素.md': '# 康怀素\n- 身份：少主\n' });
+  const roles = (await archive())?.characters?.roles?.filter(({ name }) => name !== '康怀素');
+  const found = roles?.map(({ name, arc, source }) => [name, arc, source?.file]);
+  expect(found?.map((one) => one.filter(Boolean).join(' '))).toEqual(known);
+});
