@@ -184,6 +184,23 @@ test('each person may have a file among the notes', async () => {
   expect(archive.characters?.roles?.map(({ name }) => name)).toEqual(['洛恩']);
 });
 
+test('what stands in a document tells whom it is about, whatever it and its folder are called', async () => {
+  const texts: Record<string, string> = {
+    '人物小传/A01_温以宁.md': '# A01 温以宁\n- 身份：插画师',
+    '设定/角色卡/B02_顾淮.md': '# B02 顾淮\n- 身份：医生',
+    '设定/世界观.md': '# 丧尸\n怕盐。',
+    '设定/登记.md': '# 避难所登记\n| 编号 | 姓名 | 年龄 |\n|-|-|-|\n| 1 | 姜禾 | 29 |',
+    '设定/雷震.md': '# 雷震\n- 姓名：雷震\n## 往事\n当过兵。',
+  };
+  const { archive } = await buildDomain(
+    { name: '雾', scene: 'novel' },
+    { paths: Object.keys(texts), read: async (path) => texts[path] ?? '' },
+  );
+  expect(archive.settings?.rules?.map(({ title }) => title)).toEqual(['丧尸']);
+  const names = archive.characters?.roles?.map(({ name }) => name);
+  expect(names?.toSorted()).toEqual(['姜禾', '温以宁', '雷震', '顾淮']);
+});
+
 test('a note without a title bears the name of its file', async () => {
   const texts: Record<string, string> = {
     '大纲/第一卷 纸伞.md': '还债。\n## 伏笔\n- 钟',
@@ -421,7 +438,7 @@ test.each([
   ['苏苏，女主的闺蜜', '苏苏', { title: '女主的闺蜜' }],
   ['苏苏 · 女主闺蜜', '苏苏', { title: '女主闺蜜' }],
   ['女主妈妈', '女主妈妈', {}],
-  ['男主角的师父（沈青）', '男主角的师父', { title: '沈青' }],
+  ['男主角的师父（沈青）', '沈青', { title: '男主角的师父' }],
   ['女主妈妈：李秀兰', '李秀兰', { title: '女主妈妈' }],
   ['反派哥舒翰', '哥舒翰', { kind: 'villain' }],
   ['顾寒州 / 男主', '顾寒州', { kind: 'lead' }],
@@ -435,6 +452,11 @@ test.each([
   ['季云舒 · 女 · 30 · 修复师', '季云舒', { title: '修复师' }],
   ['陆小七，★主角，捕快', '陆小七', { kind: 'lead', title: '捕快' }],
   ['艾瑞克·索恩 - 主角', '艾瑞克·索恩', { kind: 'lead' }],
+  ['苏轼（子瞻）', '苏轼', {}],
+  ['Fox（陆鸣）', 'Fox', {}],
+  ['沈浪子（暂名，要改）', '沈浪子', {}],
+  ['秦教授 — 犯罪心理学家（别太早露面）', '秦教授', { title: '犯罪心理学家' }],
+  ['代号：白鹭一号 / 纪南星', '白鹭一号', {}],
   ['路易斯·贝尔（船长的弟弟）？', '路易斯·贝尔', { title: '船长的弟弟' }],
 ])('the heading %s is about %s', (heading, name, expected) => {
   const [role] = parseCharacters(`# 角色库\n## ${heading}`, '人物库/索引.md');
@@ -543,6 +565,24 @@ test.each([
     ['尼科', '伊内丝'],
   ],
   ['# 人物关系表\n| 人物 | 关系 |\n|-|-|\n| 顾砚秋 ↔ 许曼青 | 假夫妻 |', '人物关系表.md', []],
+  [
+    '# 一营\n## 一连\n| 职务 | 姓名 |\n|-|-|\n| 连长 | 孙大炮 |\n## 二连\n打散了。',
+    '一营.md',
+    ['孙大炮'],
+  ],
+  [
+    '# 妖探\n- 县衙\n  - 狄九\n    - 不良人\n- 平康坊\n  - 阿蛮\n    - 胡姬',
+    '妖探.md',
+    ['狄九', '阿蛮'],
+  ],
+  ['三年二班花名册\n1号 丁小满 爱哭\n2号 方楷 外号方块', '人物/三年二班.txt', []],
+  [
+    '# 雾都\n**许绮罗** ｜ 28 ｜ 黑客\n换心。\n\n**老猫** ｜ 44 ｜ 掮客',
+    '雾都.md',
+    ['许绮罗', '老猫'],
+  ],
+  ['# 宫里\n| 位份 | 闺名 | 宫室 |\n|-|-|-|\n| 贵妃 | 年若蘅 | 翊坤宫 |', '宫里.md', ['年若蘅']],
+  ['# 角色\n| | 林知夏 | 陆屿 |\n|-|-|-|\n| 年龄 | 17 | 18 |', '角色.md', ['林知夏', '陆屿']],
   ['# 人物\n## [陈默](陈默.md)\n- 身份：快递员', '人物.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);

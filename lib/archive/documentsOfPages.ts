@@ -40,10 +40,8 @@ export function pageNamed(title: string, byEnding = true): string | undefined {
 function pageNamedBy(path: string, byEnding = true): string | undefined {
   const folder = topFolder(path);
   const [first = '', ...below] = path.slice(folder ? folder.length + 1 : 0).split('/');
-  const name = plainName(first);
-  const title = stripFileExtension(first);
-  const page =
-    below.length > 0 ? pageCalled((usual) => usual === name) : pageNamed(title, byEnding);
+  const title = below.length > 0 ? first : stripFileExtension(first);
+  const page = pageNamed(title, byEnding && below.length === 0);
   const kind = page && classifyProjectFile(path);
   // At the top, 新世界 may be a chapter.
   const isChapter =
@@ -108,7 +106,8 @@ export function buildProjectBinding(
   paths: readonly string[],
 ): ProjectBinding {
   const folders = new Set(paths.map(topFolder));
-  const find = (name: string) => [...folders].find((folder) => plainName(folder) === name);
+  const find = (name: string) =>
+    [...folders].find((folder) => [plainName(folder), subjectOf(plainName(folder))].includes(name));
   const bound = scene.pages.flatMap((page) => {
     const usual = pageFolder(page);
     if (!usual) return [];

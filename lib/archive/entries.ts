@@ -4,7 +4,7 @@ import { withoutLinks } from '../links';
 import { type MarkdownTable, parseMarkdownTables } from '../script';
 import { type HeadingNode, withoutBold } from './headings';
 import { parseKeyValues } from './keyValues';
-import { isPersonName, namesIn, plainTitle } from './personNames';
+import { isPersonName, isPersonSection, isUsualName, namesIn, plainTitle } from './personNames';
 
 /** How titles and names are read: as they stand, or without the ids that scripts give their people. */
 export type ReadTitle = (title: string) => string;
@@ -34,17 +34,30 @@ function nameColumn({ headers, rows }: MarkdownTable, title: string): number {
   const isOfNames = (name: string) =>
     name === simplified(plainTitle(title)) || NAME_HEADER.test(name);
   const column = names.findIndex(isOfNames);
-  if (column < 0 && names.length > 2 && names.some((name) => PERSON_HEADER.test(name))) {
+  if (column < 0 && names.length > 2) {
+    const isOfPeople = names.some((name) => PERSON_HEADER.test(name));
     return names.findIndex((name, at) => {
-      const cells = new Set(rows.map((row) => row[at]));
+      const cells = rows.map((row) => row[at] ?? '');
+      const areNames = isOfPeople ? cells.every(isName) : cells.every(isUsualName);
       const isOther = PERSON_HEADER.test(name) || TIME_HEADER.test(name);
-      return !isOther && cells.size === rows.length && [...cells].every(isName);
+      return !isOther && areNames && new Set(cells).size === rows.length;
     });
   }
   // "| 姓名 | 陈默 |" tells of one person, and the other rows say more of this one.
   const [other = '', ...others] = headers.filter((_, at) => at !== column);
   const areNames = rows.length > 0 && rows.every((row) => isName(row[column]));
   return others.length > 0 || !isPersonName(other) || areNames ? column : -1;
+}
+
+/** Where people are compared, each may have a column instead of a row. */
+function withRows(table: MarkdownTable): MarkdownTable {
+  const { headers, rows } = table;
+  const [, ...people] = headers;
+  const facts = rows.map(([fact = '']) => fact);
+  const areCompared = people.length > 1 && people.every(isName) && facts.some(isPersonSection);
+  if (!areCompared) return table;
+  const cellsOf = (name: string, at: number) => [name, ...rows.map((row) => row[at + 1] ?? '')];
+  return { ...table, headers: ['姓名', ...facts], rows: people.map(cellsOf) };
 }
 
 const LIST_MARK = /^([ \t]*)(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
@@ -80,18 +93,20 @@ type Titled = Pick<HeadingNode, 'title' | 'source' | 'body' | 'children'>;
 
 export function entryOf({ title, source, body = '', children }: Titled, read: ReadTitle): Entry {
   const { file } = source;
-  const tables = parseMarkdownTables(body).flatMap((table): Entry[] => {
-    const column = nameColumn(table, title);
-    const rows = table.rows.map((cells): Entry => {
-      const told = table.headers.map(
-        (header, at) => cells[at] && `${plainTitle(header)}：${cells[at]}`,
-      );
-      const heading = cells[column] ?? '';
-      const body = told.filter(Boolean).join('\n');
-      return { form: 'row', title: read(heading), source: { file, heading }, body, below: [] };
+  const tables = parseMarkdownTables(body)
+    .map(withRows)
+    .flatMap((table): Entry[] => {
+      const column = nameColumn(table, title);
+      const rows = table.rows.map((cells): Entry => {
+        const told = table.headers.map(
+          (header, at) => cells[at] && `${plainTitle(header)}：${cells[at]}`,
+        );
+        const heading = cells[column] ?? '';
+        const body = told.filter(Boolean).join('\n');
+        return { form: 'row', title: read(heading), source: { file, heading }, body, below: [] };
+      });
+      return column < 0 ? [] : [{ form: 'table', title: '', source, body: '', below: rows }];
     });
-    return column < 0 ? [] : [{ form: 'table', title: '', source, body: '', below: rows }];
-  });
   const told = tables.length > 0 ? body.replace(/^[ \t]*\|.*$/gm, '') : body;
   const lines = linesIn(withoutBold(withoutLinks(told)), file, read);
   const below = [...tables, ...lines, ...children.map((child) => entryOf(child, read))];

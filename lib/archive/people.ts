@@ -10,11 +10,14 @@ import { type Entry, entryOf, type ReadTitle } from './entries';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
+  hasPersonId,
   holdsNobody,
   isGroup,
   isNearOne,
   isPart,
   isPersonSection,
+  isPosition,
+  isUsualName,
   namesIn,
   partIn,
   partOfMany,
@@ -103,10 +106,8 @@ interface Work {
   readonly names: ReadonlySet<string>;
   /** What several people are told by. */
   readonly parts: ReadonlySet<string>;
-  /** Whether there are other lists, with which one would share something if it told of one person. */
-  readonly hasLists: boolean;
 }
-const NO_WORK: Work = { names: new Set(), parts: new Set(), hasLists: false };
+const NO_WORK: Work = { names: new Set(), parts: new Set() };
 
 const isSection = ({ title }: Entry, { parts }: Work): boolean =>
   isPersonSection(plainTitle(title)) || parts.has(title);
@@ -151,7 +152,7 @@ function cardsOf(entry: Entry, work: Work): Card[] {
     const role = { name, source: place, ...heading, ...(kind && { kind }), ...fieldsOf(rows) };
     const isNoted =
       (heading.kind && (isLabelled || /[（(]/.test(title))) ||
-      (notes.length > 0 && !isNearOne(heading.title ?? ''));
+      ((notes.length > 0 || isPosition(heading.title ?? '')) && !isNearOne(heading.title ?? ''));
     // In the table of somebody's relations, the others are told only by what they are to this one.
     const isOfTable =
       form === 'row' &&
@@ -163,18 +164,6 @@ function cardsOf(entry: Entry, work: Work): Card[] {
     return { role, text: textOf(entry), notes, isSure, place: isHeading ? 1 : 2 };
   });
 }
-
-/** What an entry is, by what stands below it. */
-interface Reading {
-  /** Itself, where it is somebody. */
-  readonly own: readonly Card[];
-  readonly below: readonly Card[];
-  readonly isGroup: boolean;
-  /** Nothing but names stand below it: the others beside it tell what it is. */
-  readonly isList: boolean;
-}
-
-const isSure = (card: Card) => card.isSure;
 
 const isMemberList = ({ title }: Entry) =>
   /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
@@ -192,65 +181,66 @@ function withWholeNames(cards: readonly Card[]): readonly Card[] {
   });
 }
 
+/** What an entry is, by what stands below it. */
+interface Reading {
+  /** Itself, where it may be somebody. */
+  readonly own: readonly Card[];
+  readonly below: readonly Card[];
+  readonly isGroup: boolean;
+}
+const NOBODY: Reading = { own: [], below: [], isGroup: false };
+
+const isSure = (card: Card) => card.isSure;
+/** Nobody takes the name of such a person for the title of a section. */
+const isKnown = ({ isSure, role }: Card) => isSure || isUsualName(role.name);
+
+/** The people in the lines of a list. Where one line is a part of a description, they all are. */
+function readLines(lines: readonly Entry[], isOfPeople: boolean, work: Work): readonly Card[] {
+  if (lines.some((one) => isSection(one, work))) return [];
+  // Names alone may as well be words: "怕黑".
+  const people = lines.flatMap((one) => readEntry(one, work).own);
+  if (!people.some(({ role, text }) => text.trim() || role.title)) return [];
+  const known = people.filter((one) => isKnown(one) && !isNearOne(one.text.trim()));
+  return isOfPeople || known.length * 2 >= people.length ? people : known;
+}
+
+/** The people below headings and in tables. Whoever may be somebody or a group is what the others beside it are. */
+function readHeadings(entries: readonly Entry[], work: Work) {
+  const found = entries.map((one) => ({ one, ...readEntry(one, work) }));
+  const groups = found.filter(({ isGroup }) => isGroup);
+  const areAllGroups =
+    groups.some(({ own }) => own.length > 0) &&
+    found.every(({ own, isGroup }) => isGroup || !own.some(isKnown));
+  return found.flatMap(({ one, own, below, isGroup }) => {
+    const isBare = below.length > 0 && !one.body;
+    const isLikeOthers = !own.some(isKnown) && (areAllGroups || (groups.length > 0 && isBare));
+    return isGroup || isLikeOthers || own.length === 0 ? below : own;
+  });
+}
+
 function readBelow(entry: Entry, work: Work): Omit<Reading, 'own'> {
-  const { form, body } = entry;
   const title = plainTitle(entry.title).replace(/[（(].*$/, '');
   const [name = ''] = namesIn(title);
   const part = partOfMany(entry.title);
   const isPerson = work.names.has(name) || isDescribed(entry, work);
   const isCalledSo = isGroup(name ? title : subjectOf(title)) || (part !== undefined && !isPerson);
-  const found = entry.below.map((one) => ({ one, ...readEntry(one, work) }));
-  const lines = found.filter(({ one }) => isLine(one));
-  const others = found.filter(({ one }) => !isLine(one));
-  // Where one line is a part of a description, they all are. And names alone may as well be words: "怕黑".
-  const areNames =
-    !lines.some(({ one }) => isSection(one, work)) &&
-    lines.some(({ one, own }) => one.body || own.some(({ role }) => role.title));
-  const listed = areNames ? lines.flatMap(({ own }) => own) : [];
-  const areMany = (list: readonly Card[]) =>
-    work.hasLists && list.filter(({ place }) => place === 2).length > 1;
-  // Where one heading tells of a group, the others with nothing but names below do so as well.
-  const areGroups =
-    others.some(({ isGroup }) => isGroup) ||
-    areMany(others.flatMap(({ isList, below }) => (isList ? below : [])));
-  // And so do the empty ones where all others do.
-  const areAllGroups =
-    others.some(({ isGroup, own }) => isGroup && own.length > 0) &&
-    others.every(({ isGroup, isList }) => isGroup || isList);
-  const headed = others.flatMap(({ one, own, below, isGroup, isList }) => {
-    const isBare = below.length > 0 && (!one.body || one.below.some(isLine));
-    const isLikeOthers = isBare ? areGroups : areAllGroups && !own.some(isSure);
-    return isGroup || own.length === 0 || (isList && isLikeOthers) ? below : own;
-  });
-  // "宗旨：除魔" says something of a sect whose people stand below, and "2003年：出生" of nobody.
-  const isListOfAll = isCalledSo || (name ? !headed.some(isSure) : listed.some(isSure));
-  const people = [...listed.filter((line) => isListOfAll || isSure(line)), ...headed];
-  // 苏家 is where 苏晚 belongs.
-  const family = /^(.{1,2})家人?$/.exec(title)?.[1];
-  // A list of strange words says less than a position behind the name: "佩剑：照影". Nor is "林晚：前女友" of a group.
-  const isNoted =
-    readPersonHeading(entry.title).notes.length > 0 ||
-    lines.some(({ one }) => isNearOne(one.body.trim()));
-  const isOfMany =
-    areGroups ||
-    (areMany(listed) && !isNoted) ||
-    people.some((one) => isSure(one) || (family && one.role.name.startsWith(family)));
-  const isOfNames =
-    listed.length > 0 ||
-    ((!body || others.length > 0) && others.every(({ own }) => own.length > 0));
-  if (form === 'table') {
+  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name, work);
+  const others = readHeadings(
+    entry.below.filter((one) => !isLine(one)),
+    work,
+  );
+  const people = [...lines, ...others];
+  if (entry.form === 'table') {
     // An empty one lacks only its people.
     const isGroup = people.length === 0 || people.some(isSure);
-    return { below: withWholeNames(people), isGroup, isList: false };
+    return { below: withWholeNames(people), isGroup };
   }
+  const isOfMany = people.some(isUsualName(name) ? isSure : isKnown);
   return {
     below: playing(part, people),
     isGroup: isCalledSo || (isOfMany && (!isPerson || entry.below.some(isMemberList))),
-    isList: !isPerson && !isNoted && isOfNames,
   };
 }
-
-const NOBODY: Reading = { own: [], below: [], isGroup: false, isList: false };
 
 function readEntry(entry: Entry, work: Work): Reading {
   if (entry.form === 'fact' || isSection(entry, work)) return NOBODY;
@@ -259,8 +249,10 @@ function readEntry(entry: Entry, work: Work): Reading {
   const isAlone = entry.below.length === 0 && /row|line/.test(entry.form);
   const reading = isAlone ? NOBODY : readBelow(entry, work);
   const own = cardsOf(entry, work);
-  // A family may be listed as a tree.
-  return { ...reading, own: entry.form === 'line' ? [...own, ...reading.below] : own };
+  if (entry.form !== 'line') return { ...reading, own };
+  // A family may be listed as a tree, and so may people below the places where they live.
+  const isPlace = entry.below.some(({ below }) => below.length > 0) && !own.some(isKnown);
+  return { ...reading, own: isPlace ? reading.below : [...own, ...reading.below] };
 }
 
 /** One row for each name: what the first says of a person stands, the others fill what it leaves out. */
@@ -284,11 +276,13 @@ export interface PeopleDocument {
 }
 
 const LIST_TITLE = /^\*\*([^*\n]+)\*\*[：:]?[ \t]*$(?=\s{1,9}[-*+] )/gm;
+/** "**林晚**，医生" begins a paragraph as it would begin a line of a list. */
+const BOLD_NAME = /^(?=\*\*[^*\n]+\*\*\s*[｜|，,（(—])/gm;
 const CARD = /^[ \t>*-]*姓名\**[：:][ \t*]*(\S.*)$/gm;
 
 /** "**人物关系**" above a list says what it is, as a heading does, and so does each 姓名 where cards follow each other. */
 function withHeadings(text: string): string {
-  const marked = text.replace(LIST_TITLE, '###### $1');
+  const marked = text.replace(LIST_TITLE, '###### $1').replace(BOLD_NAME, '- ');
   const count = (pattern: RegExp) => marked.match(pattern)?.length ?? 0;
   return count(CARD) > Math.max(1, count(/^##/gm)) ? marked.replace(CARD, '###### $1\n$&') : marked;
 }
@@ -325,6 +319,11 @@ const partOfDocument = (title: string, file: string): RoleKind | undefined =>
     .map(partOfMany)
     .find(Boolean);
 
+const FIRST_WORDS = /^[^\p{L}\p{N}]*([\p{L}\p{N}]+)[^\p{L}\p{N}：:]+([\p{L}\p{N}]+)(?![：:])/u;
+/** Whether several lines begin with somebody's name: "1号 丁小满 爱哭", but not "林晚：前女友". */
+const isAboutSeveral = ({ body }: Entry): boolean =>
+  body.split('\n').filter((line) => FIRST_WORDS.exec(line)?.slice(1).some(isUsualName)).length > 1;
+
 /** The people of a document: the one whom it describes, or those below its headings, in its lists and tables. */
 function readDocument(top: Entry, work: Work, read: ReadTitle): readonly Card[] {
   const { file } = top.source;
@@ -332,21 +331,20 @@ function readDocument(top: Entry, work: Work, read: ReadTitle): readonly Card[] 
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
   const isForm = /模[板版]$/.test(titleOfFile(file));
   if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
-  const titles = [top.title, read(titleOfFile(file))];
-  const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
+  const part = partOfDocument(top.title, file);
   const { below, isGroup } = readBelow(top, work);
   const isPerson = isDescribed(top, work);
+  // "人物卡" is the title of many, and of one.
+  if (isGroup && (!isPerson || below.length > 0)) return playing(part, below);
+  const titles = [top.title, read(titleOfFile(file))];
+  const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
     (isPerson ? ofFile[0] : undefined) ??
     (isPerson || below.length === 0 ? namesInRows(factsOf(top, work))[0] : undefined);
-  const part = partOfDocument(top.title, file);
-  if (!name && isPerson && partOfMany(top.title)) return [];
-  // "人物卡" is the title of many, and of one.
-  if (!name || (isGroup && !(isPerson && below.length === 0))) {
-    return playing(part, below);
-  }
+  if (!name) return isPerson && partOfMany(top.title) ? [] : playing(part, below);
+  if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
   const told = titles.flatMap((title) => cardsOf({ ...top, title, source }, work));
   const own = told.map((card): Card => ({ ...card, place: 0 }));
@@ -375,8 +373,7 @@ function learnFrom(tops: readonly Entry[]): Work {
     const above = places.length > 1 && mayBePart(title) ? new Set(places.map(({ of }) => of)) : [];
     return [...above].filter((one) => namesIn(one).length > 0).length > 1 ? title : [];
   });
-  const hasLists = entries.filter(({ below }) => below.some(isLine)).length > 1;
-  return { names, parts: new Set(parts), hasLists };
+  return { names, parts: new Set(parts) };
 }
 
 /** With all that the document says of somebody. */
@@ -424,7 +421,8 @@ function otherNames(cards: readonly Card[]): ReadonlyMap<string, string> {
 
 /** The people of all documents that tell of them. The cards of a short drama say what part each plays. */
 export function parsePeople(documents: readonly PeopleDocument[], isDrama = false): ArchiveRole[] {
-  const read: ReadTitle = isDrama ? withoutPersonIds : (title) => title;
+  const areNumbered = documents.filter(({ path }) => hasPersonId(titleOfFile(path))).length > 1;
+  const read: ReadTitle = isDrama || areNumbered ? withoutPersonIds : (title) => title;
   const tops = documents.map((document) => topOf(document, read));
   const work = learnFrom(tops);
   const told = tops.flatMap((top) => {

@@ -1,6 +1,7 @@
 import type { RoleKind } from '../../shared/records/archive';
 import { inBothWritings, simplified } from '../../shared/simplified';
 import { withoutLinks } from '../links';
+import { inOneWriting } from './oneWriting';
 
 const anyOf = (words: string): string => `(?:${words.trim().split(/\s+/).join('|')})`;
 const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
@@ -94,6 +95,27 @@ const WORDS_OF_NOBODY = [NO_NAME, GROUP, DOCUMENT, PERSON_SECTION, WITHOUT_PEOPL
 export const isPersonName = (text: string): boolean =>
   text !== '' && text.length <= LONGEST_NAME && !WORDS_OF_NOBODY.some((words) => words.test(text));
 
+const SURNAME =
+  `(?:[赵钱孙李周吴郑王冯陈褚卫蒋沈韩杨朱秦尤许何吕施张孔曹严金魏陶姜戚谢邹柏窦章苏潘葛范彭鲁韦马苗方俞任袁柳鲍史唐费廉岑薛雷贺倪汤滕殷
+    罗毕郝邬安常于傅卞齐康伍余顾孟黄萧尹姚邵湛汪祁毛狄戴宋庞熊纪舒屈项祝董梁杜阮蓝闵季贾江郭梅林钟徐邱骆高夏蔡田樊胡凌霍虞柯卢莫裘缪丁邓郁杭洪崔龚程
+    裴陆荣翁荀甄封靳段焦侯仇甘厉武刘詹叶郜黎薄白蒲赖卓屠乔闻莘翟谭姬冉桑桂牛燕尚温庄晏柴瞿阎慕茹艾容易慎戈廖耿寇聂敖冷辛阚简曾沙丰关游权岳年佘佟]
+    |欧阳|上官|司马|诸葛|慕容|夏侯|皇甫|尉迟|公孙|令狐|宇文|东方|独孤|南宫|司徒)`.replace(
+    /\s/g,
+    '',
+  );
+/** 王府 and 何家湾 are places, and 高冷 is nobody. */
+const NO_USUAL_NAME =
+  /^(?:.[国室城宫朝军山江河湖家毛发]|.家.*|.*[府门帮族派营号部湾村镇屯寨堡岛]|温[柔和]|高冷|安静|严[肃厉])$/;
+const USUAL_NAME = new RegExp(
+  `^(?:[老小]?${SURNAME}\\p{Script=Han}{1,2}|[老小]${SURNAME}|阿\\p{Script=Han}|\\p{Script=Han}+(?:·\\p{Script=Han}+)+)$`,
+  'u',
+);
+/** Whether nobody takes it for anything else: 林晚, 老郑, 阿桂. Other names may as well be words. */
+export function isUsualName(text: string): boolean {
+  const name = inOneWriting(text);
+  return USUAL_NAME.test(name) && !NO_USUAL_NAME.test(name);
+}
+
 const HEADING_NUMBER =
   /^(?:[（(]?(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)*)\s*[、.．)）]|[0-9]+(?:\.[0-9]+)*(?=[\s_-])|[①-⑳])[\s_-]*/;
 
@@ -135,6 +157,7 @@ const PERSON_IDS = new RegExp(
   'gu',
 );
 
+export const hasPersonId = (title: string): boolean => title.search(PERSON_IDS) === 0;
 export const withoutPersonIds = (title: string): string =>
   plainTitle(title).replace(PERSON_IDS, '');
 
@@ -194,6 +217,13 @@ const BEHIND_NAME = inBothWritings(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s
 const SEX_OR_AGE = inBothWritings(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁|[待未暂]定|暂名)$`);
 const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
+/** Most words for what somebody does end in one for people. */
+const OCCUPATION = inBothWritings(
+  `(?:[员师长生者手客官匠商兵警工士主家人女副队柜头贩医探任告犯]|${PART}|${NEAR_ONE})$`,
+);
+/** What stands in brackets may as well be another name, or a remark of the author's. */
+export const isPosition = (note: string) => OCCUPATION.test(note) && !isUsualName(note);
+
 /** "（女主，28岁，离婚律师）": the part is told apart from the position. */
 const positionIn = (told: readonly string[]): string | undefined =>
   told.find((text) => !isPart(text)) ?? told[0];
@@ -207,31 +237,35 @@ export function readPersonHeading(heading: string): PersonHeading {
   const [note = ''] = notes;
   const outside = rest
     .replace(BRACKETS, '')
-    .replace(/[（(].*$|[）)]|[？！?!]+$/gs, '')
+    .replace(/[（(].*$|[）)]|[？！?!]+$|。.*$/gs, '')
     .trim();
   // "配角A：老刑警（陆崇山）" and "主角（苏禾）" have the name in brackets, "薇拉（猎队领队）" the position.
-  const isNameInBrackets = Boolean(label && note.trim() && (letter || !outside));
+  const isNameInBrackets =
+    Boolean(label && note.trim() && (letter || !outside)) ||
+    (isUsualName(note) && isPosition(outside));
   const ends = isNameInBrackets ? /\s[·•]|[|｜/,，]/ : /[·•|｜/,，]/;
   const told = note.split(ends).map(trimmed).filter(isTold);
-  const inBrackets = positionIn(told);
   const [called = '', ...further] = outside.split(BEHIND_NAME).map(trimmed);
   const [first = '', ...others] = called.split(/[:：]/).map(trimmed);
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
-  const behind = others.filter(isPersonName);
+  const behind = others.flatMap(partsOf).filter(isPersonName);
   // "女主妈妈：李秀兰" and "闺蜜：唐果" have a name behind the colon, "宿敌 卡恩：剑圣" before it.
   const isRelation = first.search(OF_SOMEBODY) === 0 || NEAR_ONE_ALONE.test(first);
   const relation = behind.length > 0 && isRelation ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
-  const names = isNameInBrackets ? [inBrackets ?? ''].filter(isPersonName) : outsideBrackets;
+  const names = isNameInBrackets ? [positionIn(told) ?? ''].filter(isPersonName) : outsideBrackets;
+  const behindName = [...names.slice(1), ...further].filter(
+    (text) => isTold(text) && !isUsualName(text),
+  );
   const title = isNameInBrackets
     ? outside
-    : (inBrackets ?? relation ?? positionIn([...names.slice(1), ...further].filter(isTold)));
+    : (positionIn(told.filter(isPosition)) ?? relation ?? positionIn(behindName));
   const played = called.replace(OF_SOMEBODY, '');
   const toldKind = kindOf(played) ?? further.map(partIn).find(Boolean);
   const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
   return {
     names,
-    notes: told.filter((text) => !isPart(text) && isPersonName(text)),
+    notes: (isNameInBrackets ? [outside] : told).filter((one) => !isPart(one) && isPersonName(one)),
     isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),

@@ -112,18 +112,28 @@ export async function buildManuscript(
   return parseByFile(chapters, text);
 }
 
+/** "| 姓名 | 年龄 |" and "姓名：林晚" say whom a section tells of, whatever it is called. */
+const OF_PEOPLE = /^[\s>*-]*(?:姓名[*\s]*[：:]|\|(?:.*\|)?\s*姓名\s*\|)/;
+
+const isTold = (line: string) => isFilledText(line) && !/^[（(]/.test(line);
+
 /** All notes may stand in one document: its section 人物 then tells of the people as 人物.md would. */
 function sectionsIn({ path, text }: Document) {
-  const sections: { readonly page?: string; readonly lines: string[] }[] = [];
+  const sections: { page?: string; readonly depth: number; readonly lines: string[] }[] = [];
   let level = 2;
   for (const line of text.split(/\r?\n/)) {
     const [, marks = '', title = ''] = /^(#{1,2})\s+(\S.*)$/.exec(line) ?? [];
     if (marks && marks.length <= level) {
       const page = pageNamed(plainTitle(title));
       level = page === 'characters' || page === 'plot' ? marks.length : 2;
-      sections.push({ ...(page && { page }), lines: [] });
+      sections.push({ ...(page && { page }), depth: marks.length, lines: [] });
     }
-    sections.at(-1)?.lines.push(line);
+    const section = sections.at(-1);
+    if (section && OF_PEOPLE.test(line) && !section.lines.slice(1).some(isTold)) {
+      section.page = 'characters';
+      level = section.depth;
+    }
+    section?.lines.push(line);
   }
   return sections.flatMap(({ page, lines }) => {
     const section = { page, path, text: lines.join('\n') };
