@@ -264,7 +264,7 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
   const arranged: ProjectArchive = {
     ...others,
     ...(world?.rules && {
-      settings: { rules: withPartsBelow(arrange('rules', inPlainList(world.rules), ownRules)) },
+      settings: { rules: arrange('rules', inPlainList(world.rules), ownRules) },
     }),
     ...(people?.roles && {
       characters: { roles: arrange('roles', people.roles, characters?.roles) },
@@ -273,7 +273,18 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
       plot: { volumes: inOrderOfNumbers(arrange('volumes', volumes, plot?.volumes)) },
     }),
   };
-  const archive = mergeSkeleton(arranged, stored.archive, { fillEmpty: false });
+  // Part by part, so that a rule does not get back those that it no longer has.
+  const plain = {
+    ...stored.archive,
+    ...(settings && { settings: { ...settings, rules: ownRules } }),
+  };
+  const merged = mergeSkeleton(arranged, plain, { fillEmpty: false });
+  const archive: ProjectArchive = {
+    ...merged,
+    ...(merged.settings?.rules && {
+      settings: { ...merged.settings, rules: withPartsBelow(merged.settings.rules) },
+    }),
+  };
   const remember = (thing: Told): Told =>
     dropped.has(thing) ? { ...thing, dropped: dropped.get(thing) } : thing;
   const remembered = told && inEachList((list) => told[list].map(remember));

@@ -91,6 +91,12 @@ test.each<readonly [what: string, after: Documents, known: readonly string[]]>([
   expect(await rules()).toEqual(first);
 });
 
+test('a rule that loses its last part has none', async () => {
+  await lay({ '设定/法术.md': magic(moon) });
+  await lay({ '设定/法术.md': magic() });
+  expect(await rules()).toEqual(['法术 设定/法术.md']);
+});
+
 test('a rule with parts that only the agent tells of stands once, wherever its document has gone', async () => {
   await lay({ '设定/暗号.md': '# 暗号\n- 接头：问画\n', '设定/据点.md': '# 据点\n- 松鹤斋\n' });
   const source = { file: '设定/暗号.md', heading: '暗号' };
