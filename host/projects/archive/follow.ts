@@ -36,7 +36,7 @@ const RULE_MEMBERS = ['note', 'detail'] as const;
  */
 function namesNow(
   met: readonly Met[],
-  hasOwnParts: (rule: string) => boolean = () => false,
+  canStandBelow: (part: string, rule: Met) => boolean = () => false,
 ): (one: Met) => string {
   const rules = new Map(met.map((one) => [one.thing.key, one]));
   const before = new Map(
@@ -48,7 +48,9 @@ function namesNow(
     const rule = rules.get(thing.below ?? '');
     const stood = former ? former.below && (before.get(former.below) ?? former.below) : rule?.key;
     const next = rule && nameOf(rule);
-    const isFree = next === undefined || (readTitle(next).below === undefined && !hasOwnParts(key));
+    const isFree =
+      next === undefined ||
+      (readTitle(next).below === undefined && canStandBelow(key, rule as Met));
     return titleBelow(below === stood && isFree ? next : below, name);
   };
   return nameOf;
@@ -214,12 +216,14 @@ function followRules(
   const withOwnParts = new Set(
     rows.filter((row) => !isTheirs(row)).map(({ title }) => readTitle(title).below),
   );
-  const renamed = new Map(
-    renamedAmong(
-      met,
-      namesNow(met, (rule) => withOwnParts.has(rule)),
-    ),
-  );
+  const titles = new Set(rows.map(({ title }) => title));
+  const places = new Set(rows.map(({ source }) => placeKey(source)));
+  /** What the agent has struck, or put others in place of, holds no part. */
+  const isShown = ({ thing, former, key }: Met) =>
+    titles.has(key) ||
+    ((!former || former.dropped !== undefined) && !places.has(placeKey(thing.source)));
+  const nameNow = namesNow(met, (part, rule) => !withOwnParts.has(part) && isShown(rule));
+  const renamed = new Map(renamedAmong(met, nameNow));
   const metAs = new Set(met.map(({ key }) => key));
   for (const row of rows) {
     const { title, below = '' } = readTitle(row.title);

@@ -91,6 +91,21 @@ test.each<readonly [what: string, after: Documents, known: readonly string[]]>([
   expect(await rules()).toEqual(first);
 });
 
+test('rules that the agent has made of sections stay when their document is split', async () => {
+  const tax = '税制\n十税一。';
+  await lay({ '设定.md': `# 设定\n## 领地\n### ${tax}\n### 工业\n#### 高炉\n炼铁。` });
+  const read = (title: string) => ({ title, source: { file: '设定.md', heading: title } });
+  const value = [read('税制'), { ...read('工业'), subrules: [read('高炉')] }];
+  await edit(
+    { path: '/archive/settings/rules[设定]', op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value },
+  );
+  await rm(join(project.folderPath, '设定.md'));
+  await lay({ '设定/领地.md': `# 领地\n## ${tax}\n## 工业\n### 高炉\n炼铁。` });
+  const titles = ['税制', '工业', '工业 / 高炉'];
+  expect(await rules()).toEqual(titles.map((title) => `${title} 设定/领地.md`));
+});
+
 test('a rule that loses its last part has none', async () => {
   await lay({ '设定/法术.md': magic(moon) });
   await lay({ '设定/法术.md': magic() });
