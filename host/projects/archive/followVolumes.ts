@@ -166,7 +166,12 @@ export function followVolumes(
     const counted = own.map((act, at) => recount(act, isCounted ? `幕${number}-${at + 1}` : ''));
     const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
     const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
-    const kept = row.docs?.map((doc) => follow(doc, doc.source?.heading ?? ''));
+    const kept = row.docs?.map((doc) => {
+      const { heading } = doc.source ?? {};
+      const now = follow(doc, heading ?? '');
+      // A table that names the volume is no document of its own.
+      return now.source?.heading === heading ? now : doc;
+    });
     const others = kept?.filter((doc) => merged.has(placeOf(doc))) ?? [];
     const docs = volume?.docs ? [...volume.docs, ...others] : kept;
     return {

@@ -55,9 +55,12 @@ function listedIn(
   });
 }
 
-/** What goes by its number may have no name of its own. */
-const namesOf = ({ key, name, within, source, stood }: Told): readonly string[] =>
-  [key, within === undefined && name, source?.heading, stood?.heading].flatMap((one) =>
+/**
+ * A volume bears its name behind a number, which may be another one there. One that goes by what happens in it has the
+ * headings of its acts, which may stand in another volume now.
+ */
+const namesOf = ({ key, name, trait, source, stood }: Told): readonly string[] =>
+  [key, ...(name === trait ? [] : [name, source?.heading, stood?.heading])].flatMap((one) =>
     one ? inOneWriting(one) : [],
   );
 

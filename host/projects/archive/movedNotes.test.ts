@@ -36,6 +36,13 @@ test.each([
       '案卷.md': '| 编号 | 证人 |\n|--|--|\n| 1 | 林小川（哥哥） |\n\n- **第二卷 半糖**：11-30章\n',
     },
   ],
+  [
+    'a table, behind a new volume',
+    {
+      '人物.md': `# 人物\n${lead}${minor}`,
+      '大纲.md': '# 大纲\n| 卷 | 章 |\n|--|--|\n| 第二卷 旧账 | 9 |\n| 第三卷 半糖 | 11 |\n',
+    },
+  ],
 ])('keeps whomever the author has moved into %s', async (_, documents) => {
   const project = await createProject({ name: '半糖' });
   const write = (texts: Record<string, string>) => writeDocuments(project.folderPath, texts);
