@@ -452,8 +452,8 @@ test.each([
   ['季云舒 · 女 · 30 · 修复师', '季云舒', { title: '修复师' }],
   ['陆小七，★主角，捕快', '陆小七', { kind: 'lead', title: '捕快' }],
   ['艾瑞克·索恩 - 主角', '艾瑞克·索恩', { kind: 'lead' }],
-  ['苏轼（子瞻）', '苏轼', {}],
-  ['Fox（陆鸣）', 'Fox', {}],
+  ['苏轼（字子瞻）', '苏轼', { aliases: ['子瞻'] }],
+  ['Fox（陆鸣）', 'Fox', { aliases: ['陆鸣'] }],
   ['沈浪子（暂名，要改）', '沈浪子', {}],
   ['秦教授 — 犯罪心理学家（别太早露面）', '秦教授', { title: '犯罪心理学家' }],
   ['代号：白鹭一号 / 纪南星', '白鹭一号', {}],
@@ -583,10 +583,30 @@ test.each([
   ],
   ['# 宫里\n| 位份 | 闺名 | 宫室 |\n|-|-|-|\n| 贵妃 | 年若蘅 | 翊坤宫 |', '宫里.md', ['年若蘅']],
   ['# 角色\n| | 林知夏 | 陆屿 |\n|-|-|-|\n| 年龄 | 17 | 18 |', '角色.md', ['林知夏', '陆屿']],
+  [
+    '# 人物\n## 一年级（启蒙班）\n- 田豆豆：爱哭\n## 二年级\n- 石头：话少\n- 马小燕：跑得快',
+    '人物.md',
+    ['田豆豆', '石头', '马小燕'],
+  ],
+  ['# 人物\n## 安娜\n- 身份：女巫\n## 已退场\n- 汉斯：猎人', '人物.md', ['安娜', '汉斯']],
+  [
+    '# 人物\n## 猫猫们\n### 黑米\n## 其他动物\n### 阿黄\n## 其他道具\n### 猫铃',
+    '人物.md',
+    ['黑米', '阿黄'],
+  ],
   ['# 人物\n## [陈默](陈默.md)\n- 身份：快递员', '人物.md', ['陈默']],
 ])('the document %j of %s is about %j', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
 });
+
+test.each([['- 汉斯：猎人，爱喝酒'], ['| 名字/代号 | 身份（公开） |\n|-|-|\n| 汉斯 | 猎人 |']])(
+  '%j tells the position',
+  (text) => {
+    expect(parseCharacters(`# 人物\n${text}`, '人物.md')).toMatchObject([
+      { name: '汉斯', title: '猎人' },
+    ]);
+  },
+);
 
 test('the documents of a work tell together who somebody is', () => {
   const read = (texts: Readonly<Record<string, string>>) =>

@@ -30,7 +30,7 @@ const isName = (cell = '') => namesIn(cell).length > 0;
 
 /** The column with the names of people: by its header, by the title, or because each cell has another name. */
 function nameColumn({ headers, rows }: MarkdownTable, title: string): number {
-  const names = headers.map((header) => simplified(plainTitle(header)));
+  const names = headers.map((header) => simplified(header));
   const isOfNames = (name: string) =>
     name === simplified(plainTitle(title)) || NAME_HEADER.test(name);
   const column = names.findIndex(isOfNames);
@@ -38,26 +38,27 @@ function nameColumn({ headers, rows }: MarkdownTable, title: string): number {
     const isOfPeople = names.some((name) => PERSON_HEADER.test(name));
     return names.findIndex((name, at) => {
       const cells = rows.map((row) => row[at] ?? '');
-      const areNames = isOfPeople ? cells.every(isName) : cells.every(isUsualName);
       const isOther = PERSON_HEADER.test(name) || TIME_HEADER.test(name);
+      const areNames = isOfPeople ? cells.every(isName) : cells.every(isUsualName);
       return !isOther && areNames && new Set(cells).size === rows.length;
     });
   }
   // "| 姓名 | 陈默 |" tells of one person, and the other rows say more of this one.
   const [other = '', ...others] = headers.filter((_, at) => at !== column);
-  const areNames = rows.length > 0 && rows.every((row) => isName(row[column]));
-  return others.length > 0 || !isPersonName(other) || areNames ? column : -1;
+  const areNames = () => rows.length > 0 && rows.every((row) => isName(row[column]));
+  return others.length > 0 || !isPersonName(other) || areNames() ? column : -1;
 }
 
 /** Where people are compared, each may have a column instead of a row. */
-function withRows(table: MarkdownTable): MarkdownTable {
-  const { headers, rows } = table;
+function withRows({ rows, ...table }: MarkdownTable): MarkdownTable {
+  // "身份（婚后）" and "名字/代号" say more than what they are.
+  const headers = table.headers.map((header) => plainTitle(header).replace(/(?<=.)[（(/].*$/, ''));
   const [, ...people] = headers;
   const facts = rows.map(([fact = '']) => fact);
   const areCompared = people.length > 1 && people.every(isName) && facts.some(isPersonSection);
-  if (!areCompared) return table;
+  if (!areCompared) return { headers, rows };
   const cellsOf = (name: string, at: number) => [name, ...rows.map((row) => row[at + 1] ?? '')];
-  return { ...table, headers: ['姓名', ...facts], rows: people.map(cellsOf) };
+  return { headers: ['姓名', ...facts], rows: people.map(cellsOf) };
 }
 
 const LIST_MARK = /^([ \t]*)(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
@@ -98,9 +99,7 @@ export function entryOf({ title, source, body = '', children }: Titled, read: Re
     .flatMap((table): Entry[] => {
       const column = nameColumn(table, title);
       const rows = table.rows.map((cells): Entry => {
-        const told = table.headers.map(
-          (header, at) => cells[at] && `${plainTitle(header)}：${cells[at]}`,
-        );
+        const told = table.headers.map((header, at) => cells[at] && `${header}：${cells[at]}`);
         const heading = cells[column] ?? '';
         const body = told.filter(Boolean).join('\n');
         return { form: 'row', title: read(heading), source: { file, heading }, body, below: [] };

@@ -13,7 +13,8 @@ const KEY_VALUE_LINE = /^[ \t>*-]*([^:：|]{1,40})[:：][ \t]*(.+)$/;
 export function parseKeyValues(text: string): KeyValueRow[] {
   return text.split(/\r?\n/).flatMap((line) => {
     const cells = TABLE_ROW.exec(line);
-    const [, left = '', right = ''] = cells ?? KEY_VALUE_LINE.exec(line) ?? [];
+    const [told, left = '', right = ''] = cells ?? KEY_VALUE_LINE.exec(line) ?? [];
+    if (!told) return [];
     const row = { key: stripFieldScaffolding(left), value: stripFieldScaffolding(right) };
     const isSeparator = cells && /^[-:]+$/.test(row.key);
     return row.key && row.value && !isSeparator ? [row] : [];

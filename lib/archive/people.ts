@@ -24,7 +24,6 @@ import {
   plainTitle,
   readPersonHeading,
   readPersonHeadings,
-  subjectOf,
   withoutPersonIds,
 } from './personNames';
 import { factsIn } from './told';
@@ -40,18 +39,7 @@ const ROLE_FIELD_ALIASES = {
   motivation: ['动机', '目标', '诉求', '欲望', '要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
-const OTHER_NAMES = [
-  '真名',
-  '本名',
-  '原名',
-  '代号',
-  '化名',
-  '别名',
-  '艺名',
-  '法号',
-  '外号',
-  '绰号',
-];
+const OTHER_NAMES = '真名 本名 原名 代号 化名 别名 艺名 法号 外号 绰号 称呼'.split(' ');
 
 /** A person, and all that one place says of this one. */
 interface Card {
@@ -77,22 +65,14 @@ const namesInRows = (rows: readonly KeyValueRow[]): readonly string[] =>
     .flatMap((names) => rows.filter(({ key }) => names.includes(simplified(key))))
     .flatMap(({ value }) => namesIn(value)[0] ?? /^[0-9]+(?=$|[（(])/.exec(value)?.[0] ?? []);
 
-function fieldsOf(rows: readonly KeyValueRow[]) {
-  const find = (names: readonly string[], told = rows) =>
-    withShownLinks(firstValue(told, names) ?? '');
+function fieldsOf(rows: readonly KeyValueRow[]): Partial<ArchiveRole> {
   // "定位：男主" tells the part, and "身份：守桥人" below it the position.
-  const title = find(
-    ROLE_FIELD_ALIASES.title,
-    rows.filter(({ value }) => !isPart(value)),
-  );
-  const motivation = find(ROLE_FIELD_ALIASES.motivation);
-  const arc = find(ROLE_FIELD_ALIASES.arc);
-  return {
-    ...(title && { title }),
-    ...(motivation && { motivation }),
-    ...(arc && { arc }),
-    aliases: namesInRows(rows),
-  };
+  const telling = rows.filter(({ value }) => !isPart(value));
+  const fields = (['title', 'motivation', 'arc'] as const).map((field) => [
+    field,
+    withShownLinks(firstValue(telling, ROLE_FIELD_ALIASES[field]) ?? ''),
+  ]);
+  return Object.fromEntries(fields.filter(([, value]) => value));
 }
 
 const isLine = ({ form }: Entry) => form === 'line' || form === 'fact';
@@ -100,29 +80,23 @@ const headingsBelow = ({ below }: Entry) => below.filter(({ form }) => form === 
 const textOf = (entry: Entry): string =>
   [entry.body, ...headingsBelow(entry).map(textOf)].join('\n');
 
-/** What tells people from the parts of their descriptions, wherever they stand. */
-interface Work {
-  /** Whom tables name. */
-  readonly names: ReadonlySet<string>;
-  /** What several people are told by. */
-  readonly parts: ReadonlySet<string>;
-}
-const NO_WORK: Work = { names: new Set(), parts: new Set() };
+/** What several people are told by: it is a part of each description. */
+type Parts = ReadonlySet<string>;
 
-const isSection = ({ title }: Entry, { parts }: Work): boolean =>
+const isSection = ({ title }: Entry, parts: Parts): boolean =>
   isPersonSection(plainTitle(title)) || parts.has(title);
 
 /** Swords and sects have these as well. */
 const OF_ANYTHING = /^(?:目标|名称|别名|原名|代号|称号|特[点征]|作用|[出登]场|相关.*)$/;
 
 /** What only a person has: a position, an age, a character, or a section about such things. */
-const isDescribed = ({ below }: Entry, work: Work): boolean =>
-  below.some((one) => !OF_ANYTHING.test(simplified(one.title)) && isSection(one, work));
+const isDescribed = ({ below }: Entry, parts: Parts): boolean =>
+  below.some((one) => !OF_ANYTHING.test(simplified(one.title)) && isSection(one, parts));
 
 /** All that is said of one person in a place, but for whoever else stands below. */
-function factsOf(entry: Entry, work: Work): readonly KeyValueRow[] {
+function factsOf(entry: Entry, parts: Parts): readonly KeyValueRow[] {
   const own = headingsBelow(entry).filter(
-    (one) => isSection(one, work) || namesIn(one.title).length === 0,
+    (one) => isSection(one, parts) || namesIn(one.title).length === 0,
   );
   return parseKeyValues([entry.body, ...own.map(textOf)].join('\n'));
 }
@@ -133,40 +107,49 @@ const PART_ROWS = [...ROLE_FIELD_ALIASES.title, '功能位'];
 const RELATION = inBothWritings(/^(?:关系|称呼|态度)$/);
 const BESIDE_RELATION = inBothWritings(/^(?:人物|角色|姓名|名字|关系|称呼|态度|备注|说明)$/);
 
+/** In the table of somebody's relations, the others are told only by what they are to this one. */
+const areRelations = (rows: readonly KeyValueRow[]): boolean =>
+  rows.some(({ key }) => RELATION.test(key)) && rows.every(({ key }) => BESIDE_RELATION.test(key));
+
+const isOccupation = (text = '') => isPosition(text) && !isNearOne(text);
+
 /** Under a heading that names only a part, the name may stand in a row: "## 主角", then "姓名：陈默". */
-function cardsOf(entry: Entry, work: Work): Card[] {
+function cardsOf(entry: Entry, parts: Parts): Card[] {
   const { form, title, source, body } = entry;
   const isHeading = form === 'heading';
-  const rows = factsOf(entry, work);
-  // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon.
+  const rows = factsOf(entry, parts);
+  const inRows = namesInRows(rows);
+  const [firstLine = ''] = isHeading ? [] : body.split('\n', 1);
+  // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon, "- 汉斯：猎人，爱喝酒" the position.
   const isLabel = !isHeading && (isPart(title) || isNearOne(title));
-  const written = namesIn(source.heading);
+  const [told = ''] = form === 'line' ? firstLine.split(/[，,。；;]/) : [];
   const telling = rows.filter(({ key }) => !isHeading || PART_ROWS.includes(simplified(key)));
-  const parts = [isHeading ? '' : body, ...telling.map(({ value }) => value)].map(partIn);
-  const people = readPersonHeadings(isLabel ? `${title}：${body.split('\n', 1)[0]}` : title);
+  const kindInRows = [firstLine, ...telling.map(({ value }) => value)].map(partIn).find(Boolean);
+  const written = isHeading ? [] : namesIn(source.heading);
+  const people = readPersonHeadings(isLabel ? `${title}：${firstLine}` : title);
   return people.flatMap(({ names, notes, isLabelled, ...heading }, at) => {
-    const name = names[0] ?? namesInRows(rows)[0];
+    const name = names[0] ?? inRows[0];
     if (!name) return [];
-    const kind = heading.kind ?? parts.find(Boolean);
-    const place = isHeading ? source : { ...source, heading: written[at] ?? name };
-    const role = { name, source: place, ...heading, ...(kind && { kind }), ...fieldsOf(rows) };
-    const isNoted =
+    const kind = heading.kind ?? kindInRows;
+    const position = heading.title ?? (isOccupation(told) ? told : undefined);
+    const isName = (note: string) => isUsualName(note) || (!position && !isPosition(note));
+    const role = {
+      name,
+      source: isHeading ? source : { ...source, heading: written[at] ?? name },
+      ...(position && { title: position }),
+      ...(kind && { kind }),
+      ...fieldsOf(rows),
+      aliases: [...inRows, ...notes.filter(isName)],
+    };
+    const isSure =
       (heading.kind && (isLabelled || /[（(]/.test(title))) ||
-      ((notes.length > 0 || isPosition(heading.title ?? '')) && !isNearOne(heading.title ?? ''));
-    // In the table of somebody's relations, the others are told only by what they are to this one.
-    const isOfTable =
-      form === 'row' &&
-      !(
-        rows.some(({ key }) => RELATION.test(key)) &&
-        rows.every(({ key }) => BESIDE_RELATION.test(key))
-      );
-    const isSure = Boolean(isNoted) || isOfTable || isDescribed(entry, work);
+      notes.some((note) => !isHeading || isUsualName(note)) ||
+      isOccupation(heading.title) ||
+      (form === 'row' && !areRelations(rows)) ||
+      isDescribed(entry, parts);
     return { role, text: textOf(entry), notes, isSure, place: isHeading ? 1 : 2 };
   });
 }
-
-const isMemberList = ({ title }: Entry) =>
-  /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
 
 /** "约翰（大副）" and "约翰（修士）" of one table are two, each with a position of his own. */
 function withWholeNames(cards: readonly Card[]): readonly Card[] {
@@ -194,40 +177,45 @@ const isSure = (card: Card) => card.isSure;
 /** Nobody takes the name of such a person for the title of a section. */
 const isKnown = ({ isSure, role }: Card) => isSure || isUsualName(role.name);
 
+const isMemberList = ({ title }: Entry) =>
+  /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
+
 /** The people in the lines of a list. Where one line is a part of a description, they all are. */
-function readLines(lines: readonly Entry[], isOfPeople: boolean, work: Work): readonly Card[] {
-  if (lines.some((one) => isSection(one, work))) return [];
+function readLines(lines: readonly Entry[], isOfPeople: boolean, parts: Parts): readonly Card[] {
+  if (lines.some((one) => isSection(one, parts))) return [];
   // Names alone may as well be words: "怕黑".
-  const people = lines.flatMap((one) => readEntry(one, work).own);
+  const people = lines.flatMap((one) => readEntry(one, parts).own);
   if (!people.some(({ role, text }) => text.trim() || role.title)) return [];
   const known = people.filter((one) => isKnown(one) && !isNearOne(one.text.trim()));
   return isOfPeople || known.length * 2 >= people.length ? people : known;
 }
 
-/** The people below headings and in tables. Whoever may be somebody or a group is what the others beside it are. */
-function readHeadings(entries: readonly Entry[], work: Work) {
-  const found = entries.map((one) => ({ one, ...readEntry(one, work) }));
-  const groups = found.filter(({ isGroup }) => isGroup);
-  const areAllGroups =
-    groups.some(({ own }) => own.length > 0) &&
-    found.every(({ own, isGroup }) => isGroup || !own.some(isKnown));
-  return found.flatMap(({ one, own, below, isGroup }) => {
-    const isBare = below.length > 0 && !one.body;
-    const isLikeOthers = !own.some(isKnown) && (areAllGroups || (groups.length > 0 && isBare));
-    return isGroup || isLikeOthers || own.length === 0 ? below : own;
+/** The people below headings and in tables. Whatever may be somebody or a group is what all others beside it are. */
+function readHeadings(entries: readonly Entry[], parts: Parts): readonly Card[] {
+  const found = entries.map((one) => readEntry(one, parts));
+  const isGroupOr = (mayBe: boolean) => (one: Reading) =>
+    one.isGroup || (mayBe && !one.own.some(isKnown));
+  const areGroups =
+    found.some(({ isGroup, own }) => isGroup && own.length > 0) && found.every(isGroupOr(true));
+  return found.flatMap((one) => {
+    if (isGroupOr(areGroups)(one)) return one.below;
+    // "其他道具" names nobody, and may hold nobody either.
+    return one.own.length > 0
+      ? one.own
+      : one.below.filter((card) => isKnown(card) || card.role.title);
   });
 }
 
-function readBelow(entry: Entry, work: Work): Omit<Reading, 'own'> {
+/** Who stands below an entry, and whether that makes it a group: by its name, or because it is nobody and they are. */
+function readBelow(entry: Entry, name: string, parts: Parts): Omit<Reading, 'own'> {
   const title = plainTitle(entry.title).replace(/[（(].*$/, '');
-  const [name = ''] = namesIn(title);
   const part = partOfMany(entry.title);
-  const isPerson = work.names.has(name) || isDescribed(entry, work);
-  const isCalledSo = isGroup(name ? title : subjectOf(title)) || (part !== undefined && !isPerson);
-  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name, work);
+  const isPerson = isDescribed(entry, parts);
+  const isCalledSo = isGroup(title) || (part !== undefined && !isPerson);
+  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name, parts);
   const others = readHeadings(
     entry.below.filter((one) => !isLine(one)),
-    work,
+    parts,
   );
   const people = [...lines, ...others];
   if (entry.form === 'table') {
@@ -242,13 +230,13 @@ function readBelow(entry: Entry, work: Work): Omit<Reading, 'own'> {
   };
 }
 
-function readEntry(entry: Entry, work: Work): Reading {
-  if (entry.form === 'fact' || isSection(entry, work)) return NOBODY;
-  const tellsOfPeople = () => entry.below.some((one) => isDescribed(one, work));
+function readEntry(entry: Entry, parts: Parts): Reading {
+  if (entry.form === 'fact' || isSection(entry, parts)) return NOBODY;
+  const tellsOfPeople = () => entry.below.some((one) => isDescribed(one, parts));
   if (holdsNobody(plainTitle(entry.title)) && !tellsOfPeople()) return NOBODY;
   const isAlone = entry.below.length === 0 && /row|line/.test(entry.form);
-  const reading = isAlone ? NOBODY : readBelow(entry, work);
-  const own = cardsOf(entry, work);
+  const own = cardsOf(entry, parts);
+  const reading = isAlone ? NOBODY : readBelow(entry, own[0]?.role.name ?? '', parts);
   if (entry.form !== 'line') return { ...reading, own };
   // A family may be listed as a tree, and so may people below the places where they live.
   const isPlace = entry.below.some(({ below }) => below.length > 0) && !own.some(isKnown);
@@ -304,7 +292,7 @@ function topOf({ text, path: file }: PeopleDocument, read: ReadTitle): Entry {
   const tellsOfPeople = (node: HeadingNode) =>
     isGroup(plainTitle(node.title)) ||
     partOfMany(node.title) !== undefined ||
-    isDescribed(entryOf(node, read), NO_WORK);
+    isDescribed(entryOf(node, read), new Set());
   const children = top ? [...top.children, ...nodes.slice(1).filter(tellsOfPeople)] : nodes;
   // Other programs keep facts above a document, of which those in Chinese are the author's.
   const facts =
@@ -325,28 +313,28 @@ const isAboutSeveral = ({ body }: Entry): boolean =>
   body.split('\n').filter((line) => FIRST_WORDS.exec(line)?.slice(1).some(isUsualName)).length > 1;
 
 /** The people of a document: the one whom it describes, or those below its headings, in its lists and tables. */
-function readDocument(top: Entry, work: Work, read: ReadTitle): readonly Card[] {
+function readDocument(top: Entry, parts: Parts, read: ReadTitle): readonly Card[] {
   const { file } = top.source;
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
   const isForm = /模[板版]$/.test(titleOfFile(file));
   if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
   const part = partOfDocument(top.title, file);
-  const { below, isGroup } = readBelow(top, work);
-  const isPerson = isDescribed(top, work);
-  // "人物卡" is the title of many, and of one.
-  if (isGroup && (!isPerson || below.length > 0)) return playing(part, below);
+  const isPerson = isDescribed(top, parts);
   const titles = [top.title, read(titleOfFile(file))];
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
+  const { below, isGroup } = readBelow(top, ofTitle[0] ?? '', parts);
+  // "人物卡" is the title of many, and of one.
+  if (isGroup && (!isPerson || below.length > 0)) return playing(part, below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
     (isPerson ? ofFile[0] : undefined) ??
-    (isPerson || below.length === 0 ? namesInRows(factsOf(top, work))[0] : undefined);
+    (isPerson || below.length === 0 ? namesInRows(factsOf(top, parts))[0] : undefined);
   if (!name) return isPerson && partOfMany(top.title) ? [] : playing(part, below);
   if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
-  const told = titles.flatMap((title) => cardsOf({ ...top, title, source }, work));
+  const told = titles.flatMap((title) => cardsOf({ ...top, title, source }, parts));
   const own = told.map((card): Card => ({ ...card, place: 0 }));
   return playing(part, own).filter(({ role }) => role.name === name);
 }
@@ -356,34 +344,37 @@ const withAllBelow = (entry: Entry): readonly Entry[] => [
   ...entry.below.flatMap(withAllBelow),
 ];
 
-/** What stands below several people is a part of each description: 魔法 below 艾莉丝, and again below 凯恩. */
-function learnFrom(tops: readonly Entry[]): Work {
-  const entries = tops.flatMap(withAllBelow);
-  const below = entries.flatMap((of) => of.below.map(({ title }) => ({ title, of: of.title })));
+/** 魔法 below 艾莉丝, and again below 凯恩, is no name. */
+function partsIn(tops: readonly Entry[]): Parts {
   const titles = new Set(tops.flatMap(({ title, source }) => [title, titleOfFile(source.file)]));
-  const rows = entries.filter(({ form }) => form === 'row');
-  const names = new Set(rows.flatMap(({ title }) => namesIn(title)));
   const mayBePart = (title: string) =>
-    title &&
+    title !== '' &&
     !titles.has(title) &&
-    !names.has(title) &&
     !/[（(]/.test(title) &&
-    !isGroup(plainTitle(title));
-  const parts = [...groupBy(below, ({ title }) => title)].flatMap(([title, places]) => {
-    const above = places.length > 1 && mayBePart(title) ? new Set(places.map(({ of }) => of)) : [];
-    return [...above].filter((one) => namesIn(one).length > 0).length > 1 ? title : [];
+    !isUsualName(title) &&
+    ![isGroup, isPersonSection].some((isKnownAs) => isKnownAs(plainTitle(title)));
+  const below = tops
+    .flatMap(withAllBelow)
+    .flatMap((one) => one.below.map(({ title }) => ({ title, above: one.title })));
+  const repeated = [...groupBy(below, ({ title }) => title)].filter(
+    ([title, { length }]) => length > 1 && mayBePart(title),
+  );
+  const parts = repeated.filter(([, places]) => {
+    const people = new Set(places.flatMap(({ above }) => namesIn(above)[0] ?? []));
+    return people.size > 1;
   });
-  return { names, parts: new Set(parts) };
+  return new Set(parts.map(([title]) => title));
 }
 
 /** With all that the document says of somebody. */
 function withFacts({ role: own, text, part }: Card): ArchiveRole {
   const role = { ...(part && { kind: part }), ...own };
-  const rows = parseKeyValues(text).map(({ value }) => value);
-  const sentences = text
-    .split('\n')
-    .filter((line) => !/^\s*[#|]/.test(line) && !parseKeyValues(line).length);
-  const facts = factsIn([role.title ?? '', ...rows, ...sentences]);
+  const lines = text.split('\n').map((line) => ({ line, rows: parseKeyValues(line) }));
+  const values = lines.flatMap(({ rows }) => rows.map(({ value }) => value));
+  const sentences = lines.flatMap(({ line, rows }) =>
+    rows.length > 0 || /^\s*[#|]/.test(line) ? [] : line,
+  );
+  const facts = factsIn([role.title ?? '', ...values, ...sentences]);
   // A position alone may soon be that of somebody else.
   return facts && facts !== role.title ? { ...role, facts } : role;
 }
@@ -407,8 +398,8 @@ function otherNames(cards: readonly Card[]): ReadonlyMap<string, string> {
   const present = new Set(cards.map(({ role }) => role.name));
   const told = cards
     .toSorted((a, b) => b.place - a.place)
-    .flatMap(({ role: { name, aliases = [] }, notes }) =>
-      [...aliases, ...notes].flatMap((other) => (other === name ? [] : { name, other })),
+    .flatMap(({ role: { name, aliases = [] } }) =>
+      aliases.flatMap((other) => (other === name ? [] : { name, other })),
     );
   const names = new Map<string, string>();
   for (const [other, all] of groupBy(told, (one) => one.other)) {
@@ -424,9 +415,9 @@ export function parsePeople(documents: readonly PeopleDocument[], isDrama = fals
   const areNumbered = documents.filter(({ path }) => hasPersonId(titleOfFile(path))).length > 1;
   const read: ReadTitle = isDrama || areNumbered ? withoutPersonIds : (title) => title;
   const tops = documents.map((document) => topOf(document, read));
-  const work = learnFrom(tops);
+  const parts = partsIn(tops);
   const told = tops.flatMap((top) => {
-    const people = readDocument(top, work, read);
+    const people = readDocument(top, parts, read);
     return isDrama ? people : leadsFirst(people);
   });
   // 康家/康家.md tells of the family when its people lie beside it.
@@ -448,12 +439,11 @@ export function parsePeople(documents: readonly PeopleDocument[], isDrama = fals
     const roles = own
       .toSorted((a, b) => a.place - b.place)
       .map((card) => {
-        const { title = '', aliases: _, ...role } = withFacts(card);
-        const isPosition = title && !aliases.includes(title);
+        const { aliases: _, ...role } = withFacts(card);
         const part = isDrama && partOf(card.text);
-        return { ...role, name, ...(isPosition && { title }), ...part };
+        return { ...role, name, ...part, ...(aliases.length > 0 && { aliases }) };
       });
-    return uniteRoles(roles).map((role) => ({ ...role, ...(aliases.length > 0 && { aliases }) }));
+    return uniteRoles(roles);
   });
 }
 

@@ -9,12 +9,9 @@ const NUMERAL = '(?:[一二三四五六七八九十百]+|[0-9]+)';
 const PART =
   '(?:大|小|双|重要|次要|主要|最终|终极|幕后)?(?:男女主角?|[男女]?主(?:角|人[公翁])|[男女]主|[男女]?配角|[男女]配|[男女][一二三四]号?|反派|龙套|路人|群演)卡?';
 
-/** 其他人物, 其他重要角色 and 其他配角 are people, 其他 alone is the rest of a document. */
-const OTHER_PEOPLE = `(?:人$|.{0,2}(?:人物|角色|成员|${PART}))`;
-
 /** Sections that hold no people, unless these are described under them: ranks of powers that the heroes meet, and the rest. */
 const WITHOUT_PEOPLE = inBothWritings(
-  `^(?:${anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱) 势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他(?!${OTHER_PEOPLE})|第${NUMERAL}档)`,
+  `^(?:${anyOf('对手 劲敌 反派(?:阵营|敌梯|势力|阶梯|团队|档位|集团|组织|谱) 势力 阵营 派系 (?:人物|角色)?关系 背景 附录 设定 备注 目录')}|其他$|第${NUMERAL}档)`,
 );
 
 /** Parts of the description of one person. The last ones may also begin a name. */
@@ -48,7 +45,7 @@ const DOCUMENT = inBothWritings(
 
 /** Neither two names, nor a count, nor a sentence or the rest of one, is a name. */
 const NO_NAME = inBothWritings(
-  `^(?:的|与|及|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个]|[0-9]+[年月日岁])|[，。！？；、…{}%↔→]|.{2}[与及&对].{2}|` +
+  `^(?:的|与|及|已|暂|其他|[0-9\\s]*$|(?:${NUMERAL}|两|几|多|若干)[人位名个]|[0-9]+[年月日岁])|[，。！？；、…{}%↔→]|.{2}[与及&对].{2}|` +
     `^${anyOf('待定 未定 待补充? 暂定 暂无 无 空')}$`,
 );
 const LONGEST_NAME = 24;
@@ -113,7 +110,7 @@ const USUAL_NAME = new RegExp(
 /** Whether nobody takes it for anything else: 林晚, 老郑, 阿桂. Other names may as well be words. */
 export function isUsualName(text: string): boolean {
   const name = inOneWriting(text);
-  return USUAL_NAME.test(name) && !NO_USUAL_NAME.test(name);
+  return USUAL_NAME.test(name) && !NO_USUAL_NAME.test(name) && isPersonName(text);
 }
 
 const HEADING_NUMBER =
@@ -122,15 +119,27 @@ const HEADING_NUMBER =
 /** Nobody's name stands behind so much text. */
 const LONGEST_HEADING = 200;
 
+/** Authors write the same titles again and again, and each is read at every look. */
+function remembered<T>(read: (text: string) => T): (text: string) => T {
+  const known = new Map<string, T>();
+  return (text) => {
+    const found = known.get(text) ?? read(text);
+    if (known.size > 5000) known.clear();
+    if (text.length <= LONGEST_HEADING) known.set(text, found);
+    return found;
+  };
+}
+
 /** A heading without its number and without marks of Markdown. */
-export const plainTitle = (title: string): string =>
+export const plainTitle = remembered((title) =>
   withoutLinks(title.slice(0, LONGEST_HEADING))
     .replace(/[*`~]+/g, '')
     .replace(/^\s*【([^】]*)】/, '$1：')
     .replace(/【([^】]*)】/g, '（$1）')
     .replace(/^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
     .replace(HEADING_NUMBER, '')
-    .trim();
+    .trim(),
+);
 
 /** 陈默小传 and "陈默 人物小传" are about 陈默. */
 const DOCUMENT_WORD = inBothWritings(
@@ -138,10 +147,9 @@ const DOCUMENT_WORD = inBothWritings(
 );
 const withoutDocumentWord = (text: string): string => text.replace(DOCUMENT_WORD, '').trim();
 
-const PART_BEHIND = inBothWritings(`[\\s/／·•\\-—–|｜]+${PART}$`);
 /** "陈默 · 快递员" and "人物卡-陈默" have two parts, "洛恩·艾什" and "AX-7-A" are one name. */
 function partsOf(text: string): string[] {
-  const parts = text.replace(PART_BEHIND, '').split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
+  const parts = text.split(/\s*[|｜]\s*|\s*——\s*|\s+[·•\-—–/／]+\s+/);
   return parts.flatMap((part) => {
     const pieces = part
       .split(/[·•—–/／]+|(?<![A-Za-z0-9])[-_]+|[-_]+(?![A-Za-z0-9])/)
@@ -162,6 +170,11 @@ export const withoutPersonIds = (title: string): string =>
   plainTitle(title).replace(PERSON_IDS, '');
 
 const trimmed = (text: string) => text.trim();
+
+/** "本名石磊" and "字子瞻" say which name follows. */
+const NAME_WORD = inBothWritings(
+  /^(?:[真本原大小]名|[代外绰法]号|化名|别名|艺名|字|号)[\s：:]*(?=\S)/,
+);
 
 const BRACKETS = /[（(]([^）)]*)[）)]/g;
 
@@ -214,7 +227,9 @@ export function partOfMany(title: string): RoleKind | undefined {
 /** What ends a name: a comma, or an age as in "沈知意 26岁". */
 const BEHIND_NAME = inBothWritings(`[,，]|\\s+(?=(?:[男女]\\s*)?${NUMERAL}\\s*岁)`);
 
-const SEX_OR_AGE = inBothWritings(`^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁|[待未暂]定|暂名)$`);
+const SEX_OR_AGE = inBothWritings(
+  `^(?:[男女]|[0-9]+|${NUMERAL}\\s*岁|[待未暂]定|暂名|已.{1,2}|新[增加]|[待要]改)$`,
+);
 const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
 /** Most words for what somebody does end in one for people. */
@@ -265,7 +280,9 @@ export function readPersonHeading(heading: string): PersonHeading {
   const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
   return {
     names,
-    notes: (isNameInBrackets ? [outside] : told).filter((one) => !isPart(one) && isPersonName(one)),
+    notes: (isNameInBrackets ? [outside] : told)
+      .map((one) => one.replace(NAME_WORD, ''))
+      .filter((one) => !isPart(one) && isPersonName(one)),
     isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),
@@ -273,13 +290,13 @@ export function readPersonHeading(heading: string): PersonHeading {
 }
 
 /** What a heading says of each person whom it names: "刘得中、杨金吾" are two. */
-export function readPersonHeadings(heading: string): readonly PersonHeading[] {
+export const readPersonHeadings = remembered((heading): readonly PersonHeading[] => {
   const text = plainTitle(heading);
   const [label = ''] = ROLE_LABEL.exec(text) ?? [];
   const parts = text.slice(label.length).split(/、(?![^（(]*[）)])/);
   const people = parts.map((part) => readPersonHeading(label + part));
   return people.every(({ names }) => names.length > 0) ? people : [readPersonHeading(heading)];
-}
+});
 
 /** Whom a heading names. */
 export const namesIn = (heading: string): readonly string[] =>
