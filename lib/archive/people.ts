@@ -132,7 +132,7 @@ function cardsOf(entry: Entry, parts: Parts): Card[] {
     if (!name) return [];
     const kind = heading.kind ?? kindInRows;
     const position = heading.title ?? (isOccupation(told) ? told : undefined);
-    const isName = (note: string) => isUsualName(note) || (!position && !isPosition(note));
+    const isName = (note: string) => isUsualName(note) || (!heading.title && !isPosition(note));
     const role = {
       name,
       source: isHeading ? source : { ...source, heading: written[at] ?? name },
@@ -325,7 +325,12 @@ function readDocument(top: Entry, parts: Parts, read: ReadTitle): readonly Card[
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const { below, isGroup } = readBelow(top, ofTitle[0] ?? '', parts);
   // "人物卡" is the title of many, and of one.
-  if (isGroup && (!isPerson || below.length > 0)) return playing(part, below);
+  const isOfMany = isGroup && (!isPerson || below.length > 0);
+  // Below 洛恩, 高中 and 白塔 are parts of a life, though they look like names.
+  const mayBeParts = below.every(
+    ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
+  );
+  if (isOfMany && !(ofTitle[0] && mayBeParts)) return playing(part, below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
@@ -430,7 +435,10 @@ export function parsePeople(documents: readonly PeopleDocument[], isDrama = fals
   // "- 远房表舅 周小兵" has two names, or one and something else.
   const isVague = ({ role, place, isSure }: Card) =>
     place === 2 && !isSure && /\p{Script=Han}\s+\p{Script=Han}/u.test(role.name);
-  const cards = told.filter((card) => !isFolder(card) && !isVague(card));
+  // "- 掌门：凌霄子" says what somebody is who is told of elsewhere.
+  const called = new Set(told.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
+  const isOther = ({ text, place }: Card) => place === 2 && called.has(text.trim());
+  const cards = told.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
   const names = otherNames(cards);
   const people = groupBy(cards, ({ role }) => names.get(role.name) ?? role.name);
   return [...people].flatMap(([name, own]) => {

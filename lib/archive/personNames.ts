@@ -114,7 +114,7 @@ export function isUsualName(text: string): boolean {
 }
 
 const HEADING_NUMBER =
-  /^(?:[（(]?(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)*)\s*[、.．)）]|[0-9]+(?:\.[0-9]+)*(?=[\s_-])|[①-⑳])[\s_-]*/;
+  /^(?:[（(]?(?:[一二三四五六七八九十百]+|[0-9]+(?:\.[0-9]+)*)\s*[、.．)）]|[0-9]+(?:\.[0-9]+)*(?=[\s_-])|[0-9]+号[:：]|[①-⑳])[\s_-]*/;
 
 /** Nobody's name stands behind so much text. */
 const LONGEST_HEADING = 200;
@@ -234,7 +234,7 @@ const isTold = (note: string) => note !== '' && !SEX_OR_AGE.test(note);
 
 /** Most words for what somebody does end in one for people. */
 const OCCUPATION = inBothWritings(
-  `(?:[员师长生者手客官匠商兵警工士主家人女副队柜头贩医探任告犯]|${PART}|${NEAR_ONE})$`,
+  `(?:[员师长生者手客官匠商兵警工士主家人女副队柜头贩医探任告犯军卫相监裁理授快练尚]|${PART}|${NEAR_ONE})$`,
 );
 /** What stands in brackets may as well be another name, or a remark of the author's. */
 export const isPosition = (note: string) => OCCUPATION.test(note) && !isUsualName(note);
@@ -265,7 +265,10 @@ export function readPersonHeading(heading: string): PersonHeading {
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.flatMap(partsOf).filter(isPersonName);
   // "女主妈妈：李秀兰" and "闺蜜：唐果" have a name behind the colon, "宿敌 卡恩：剑圣" before it.
-  const isRelation = first.search(OF_SOMEBODY) === 0 || NEAR_ONE_ALONE.test(first);
+  const isRelation =
+    first.search(OF_SOMEBODY) === 0 ||
+    NEAR_ONE_ALONE.test(first) ||
+    (isPosition(first) && behind.some(isUsualName));
   const relation = behind.length > 0 && isRelation ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
   const names = isNameInBrackets ? [positionIn(told) ?? ''].filter(isPersonName) : outsideBrackets;
