@@ -8,7 +8,12 @@ import {
 } from '../../shared/dramaRoles';
 import { isFilledText, isRecord, parseJson } from '../../shared/jsonValues';
 import { DEFAULT_DOMAIN_VIEW } from '../../shared/pageViews';
-import type { DomainProfile, ProjectArchive, ProjectDomain } from '../../shared/records/archive';
+import type {
+  DomainProfile,
+  ProjectArchive,
+  ProjectDomain,
+  ToldThings,
+} from '../../shared/records/archive';
 import type { ProjectRecord } from '../../shared/records/project';
 import {
   applySceneBinding,
@@ -23,11 +28,10 @@ import { isStateDocument, readStateField } from '../stateFields';
 import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { buildProjectBinding, documentsOfPage, pageNamed } from './documentsOfPages';
-import { type HeadingNode, parseByHeading, parseNote } from './headings';
-import { parseCharacters, parsePeople } from './people';
+import { type HeadingNode, parseNote } from './headings';
+import { parsePeople } from './people';
 import { plainTitle } from './personNames';
 import { toPlotVolumes, volumeNumber } from './plotVolumes';
-import { placeKey } from './told';
 import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
 
 export const DOMAIN_SCHEMA_VERSION = 1;
@@ -117,60 +121,59 @@ const OF_PEOPLE = /^[\s>*-]*(?:姓名[*\s]*[：:]|\|(?:.*\|)?\s*姓名\s*\|)/;
 
 const isTold = (line: string) => isFilledText(line) && !/^[（(]/.test(line);
 
+const textOf = ({ level, title, body = '', children }: HeadingNode): string =>
+  [`${'#'.repeat(level)} ${title}`, body, ...children.map(textOf)].join('\n');
+const documentOf = (node: HeadingNode): Document => ({
+  path: node.source.file,
+  text: textOf(node),
+});
+
 /** All notes may stand in one document: its section 人物 then tells of the people as 人物.md would. */
-function sectionsIn({ path, text }: Document) {
-  const sections: { page?: string; readonly depth: number; readonly lines: string[] }[] = [];
-  let level = 2;
-  for (const line of text.split(/\r?\n/)) {
-    const [, marks = '', title = ''] = /^(#{1,2})\s+(\S.*)$/.exec(line) ?? [];
-    if (marks && marks.length <= level) {
-      const page = pageNamed(plainTitle(title));
-      level = page === 'characters' || page === 'plot' ? marks.length : 2;
-      sections.push({ ...(page && { page }), depth: marks.length, lines: [] });
-    }
-    const section = sections.at(-1);
-    if (section && OF_PEOPLE.test(line) && !section.lines.slice(1).some(isTold)) {
-      section.page = 'characters';
-      level = section.depth;
-    }
-    section?.lines.push(line);
-  }
-  return sections.flatMap(({ page, lines }) => {
-    const section = { page, path, text: lines.join('\n') };
-    const nodes = parseByHeading(section.text, path);
-    const isTold =
-      page === 'characters'
-        ? parseCharacters(section.text, path).length > 0
-        : page === 'plot' && toPlotVolumes(nodes).some(({ title }) => volumeNumber(title));
-    return isTold ? [{ ...section, place: placeKey(nodes[0]?.source) }] : [];
-  });
+function sectionsIn(node: HeadingNode): readonly (readonly [page: string, node: HeadingNode])[] {
+  const [first = ''] = node.body?.split('\n').filter(isTold) ?? [];
+  const page = OF_PEOPLE.test(first) ? 'characters' : pageNamed(plainTitle(node.title));
+  if (page === 'characters' && parsePeople([documentOf(node)]).length > 0) return [[page, node]];
+  const volumes = page === 'plot' ? toPlotVolumes([node]) : [];
+  if (page && volumes.some(({ title }) => volumeNumber(title))) return [[page, node]];
+  return node.level > 1 ? [] : node.children.flatMap(sectionsIn);
 }
 
-async function buildNovelArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+async function buildNovelArchive(
+  documents: WorkDocuments,
+  told?: ToldThings,
+): Promise<ProjectArchive> {
   const scene = boundScene(documents);
   const readPage = (page: string) => readFilled(documents, pathsOfPage(documents, scene, page));
   const headingsOf = ({ text, path }: Document) => parseNote(text, path);
 
   const profile = await buildProfile(documents);
   const notes = await readPage('settings');
-  const sections = notes.flatMap(sectionsIn);
-  const sectionsOf = (id: string) => sections.filter(({ page }) => page === id);
-  const places = new Set(sections.map(({ place }) => place));
+  const noted = notes.flatMap(headingsOf);
+  const sections = noted.flatMap(sectionsIn);
+  const sectionsOf = (id: string) => sections.flatMap(([page, node]) => (page === id ? node : []));
+  const taken = new Set(sections.map(([, node]) => node));
+  const { rules: before = [] } = told ?? {};
+  const knownRules = new Set(before.flatMap((rule) => (rule.below === undefined ? rule.name : [])));
   // A heading with nothing but such sections says nothing of the world.
   const ofWorld = (nodes: readonly HeadingNode[]): readonly HeadingNode[] =>
     nodes.flatMap((node) => {
       const children = ofWorld(node.children);
-      const isTaken = places.has(placeKey(node.source));
       const isEmptied = !node.body && children.length === 0 && node.children.length > 0;
-      return isTaken || isEmptied ? [] : [{ ...node, children }];
+      if (taken.has(node) || isEmptied) return [];
+      // Nor does one with nothing but known rules, which their author has put into one document.
+      const [isKnown, ...areKnown] = [node, ...children].map(({ title }) => knownRules.has(title));
+      return !node.body && !isKnown && areKnown.includes(true) ? children : { ...node, children };
     });
   const rules = withOwnTitles(
-    toWorldRules(ofWorld(notes.flatMap(headingsOf))).filter((rule) => !isMapOrHistoryRule(rule)),
+    toWorldRules(ofWorld(noted)).filter((rule) => !isMapOrHistoryRule(rule)),
   );
-  const roles = parsePeople([...(await readPage('characters')), ...sectionsOf('characters')]);
+  const roles = parsePeople([
+    ...(await readPage('characters')),
+    ...sectionsOf('characters').map(documentOf),
+  ]);
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
-  const plot = [...(await readFilled(documents, outlines)), ...sectionsOf('plot')];
-  const volumes = toPlotVolumes(plot.flatMap(headingsOf));
+  const plot = (await readFilled(documents, outlines)).flatMap(headingsOf);
+  const volumes = toPlotVolumes([...plot, ...sectionsOf('plot')]);
   const manuscript = await buildManuscript(documents, scene);
   return {
     ...(profile && { profile }),
@@ -229,6 +232,7 @@ interface Work extends Pick<ProjectRecord, 'name' | 'scene'> {
 export async function buildDomain(
   { name, scene: sceneId, story }: Work,
   documents: WorkDocuments,
+  told?: ToldThings,
 ): Promise<ProjectDomain> {
   const scene = defaultSceneDefinition(sceneId);
   const record = {
@@ -242,7 +246,7 @@ export async function buildDomain(
     const archive = { profile, ...(await buildDramaArchive(documents)) };
     return { ...record, archive, binding: { pages: {} }, todos: [] };
   }
-  const archive = await buildNovelArchive(documents);
+  const archive = await buildNovelArchive(documents, told);
   return {
     ...record,
     archive,

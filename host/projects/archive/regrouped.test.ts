@@ -118,8 +118,20 @@ test('a rule with parts that only the agent tells of stands once, wherever its d
   const subrules = [{ title: '接头', source }];
   await edit({ path: '/archive/settings/rules[暗号]', op: 'merge', value: { subrules } });
   await lay({ '设定/地下.md': '# 地下\n## 暗号\n- 接头：问画\n## 据点\n- 松鹤斋\n' });
-  const known = ['地下', '地下 / 据点', '暗号', '暗号 / 接头'].map((one) => `${one} 设定/地下.md`);
+  const known = ['暗号', '暗号 / 接头', '据点'].map((one) => `${one} 设定/地下.md`);
   expect(await rules()).toEqual(known);
+});
+
+test('rules whose documents are put into one remain rules, with their parts', async () => {
+  await lay({
+    '设定/工业.md': '# 工业\n## 高炉\n炼铁。',
+    '设定/势力.md': '# 势力\n## 教会\n猎巫。',
+  });
+  await rm(join(project.folderPath, '设定'), { recursive: true });
+  const industry = '## 工业\n### 高炉\n炼铁。\n';
+  await lay({ '设定集.md': `# 设定集\n${industry}## 势力\n### 教会\n猎巫。\n## 地理\n北有雪山。` });
+  const titles = ['工业', '工业 / 高炉', '势力', '势力 / 教会', '地理'];
+  expect(await rules()).toEqual(titles.map((title) => `${title} 设定集.md`));
 });
 
 test('a section that the agent has told of as a rule brings its new parts along', async () => {

@@ -107,7 +107,7 @@ export async function buildProjectSiteBase(
 ): Promise<Skeleton & { readonly list: (archive: ProjectArchive) => Promise<Listed> }> {
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
-  const domain = await buildDomain(work, documents);
+  const domain = await buildDomain(work, documents, stored?.told);
   const facts = await factsOf(domain.archive.plot?.volumes ?? [], documents.read);
   const list = (archive: ProjectArchive = {}) => {
     const things = [thingsIn(domain.archive), thingsIn(archive), stored?.told ?? {}];
