@@ -1,10 +1,10 @@
 import { textOf } from '../../shared/jsonValues';
 import { numberOf } from '../../shared/numerals';
 import { pathParts } from '../../shared/paths';
-import type { PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
+import type { ArchiveSource, PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { simplified } from '../../shared/simplified';
 import { stripFileExtension } from '../manuscript';
-import { type HeadingNode, listItems } from './headings';
+import { type HeadingNode, listItems, withoutBold } from './headings';
 
 /** More volumes than any work has. */
 export const FINAL_VOLUME = 1000;
@@ -79,6 +79,24 @@ function splitHeading({ file, heading }: Place): ReturnType<typeof splitTitle> {
 export const volumeNumberAt = (source: Place = {}): number | undefined =>
   volumeNumber(splitHeading(source).name);
 
+type Part = Omit<PlotAct, 'id'>;
+
+/** "- 第一幕 接单（1-15）", "第一幕：接单" and "| 第一幕 | 接单 |" tell of one act. */
+const LINE =
+  /^[\s>|*+-]*(?:[0-9]+[.、)]\s*)?((?:[第幕][^\s：:|]+\s*[：:|])?[^：:|（(]*)(?:[（(][^（()）]*[）)])?[\s：:|]*(.*?)[\s|]*$/;
+
+function partAt(line: string, source: ArchiveSource): Part {
+  const [, title = '', note] = LINE.exec(line) ?? [];
+  return { title: title.replace(/\s*[：:|]\s*/, ' ').trim(), ...(note && { note }), source };
+}
+
+const partsBelow = ({ source, body = '', children }: HeadingNode): readonly Part[] => [
+  ...withoutBold(body)
+    .split('\n')
+    .map((line) => partAt(line, source)),
+  ...children.flatMap((child) => [child, ...partsBelow(child)]),
+];
+
 interface OpenVolume {
   readonly id: string;
   readonly title: string;
@@ -90,6 +108,7 @@ interface OpenVolume {
   readonly docs: PlotDoc[];
   /** What an outline of the whole work says of it. */
   readonly sections: PlotDoc[];
+  readonly parts: Part[];
   hasDocument: boolean;
 }
 
@@ -125,7 +144,7 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   const volumes: OpenVolume[] = [];
   const openVolume = (title: string, isEither: boolean, marker?: string): OpenVolume => {
     const id = `vol${volumes.length + 1}`;
-    const lists = { foreshadows: [], acts: [], docs: [], sections: [] };
+    const lists = { foreshadows: [], acts: [], docs: [], sections: [], parts: [] };
     const volume = { id, title, isEither, ...(marker && { marker }), ...lists, hasDocument: false };
     volumes.push(volume);
     return volume;
@@ -153,18 +172,25 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
     if (!act) {
       const docs = tops.has(node) ? volume.docs : volume.sections;
       docs.push(toDoc(node, subtitle, isFirst));
+      volume.parts.push(...partsBelow(node).filter(({ title }) => title));
       continue;
     }
     const number = volume.acts.length + 1;
     const title = volume.marker ? `幕${volume.marker}-${number}` : `幕 ${act}`;
     volume.acts.push({ id: `${volume.id}-act${number}`, title, source: node.source });
   }
-  return volumes.map(({ id, title, foreshadows, acts, docs, sections }) => ({
+  return volumes.map(({ id, title, foreshadows, acts, docs, sections, parts }) => ({
     id,
     title,
     ...(foreshadows.length > 0 && { foreshadows }),
     ...(acts.length > 0 && { acts }),
     ...(docs.length + sections.length > 0 && { docs: [...docs, ...sections] }),
+    outline: parts.map(({ title, note, source }, at) => ({
+      id: `${id}-${at}`,
+      title,
+      note,
+      source,
+    })),
   }));
 }
 
@@ -183,13 +209,18 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
   return number === undefined ? title : own && docs.length > 0 ? own : `卷${number}`;
 }
 
-/** The same for an act. One that only the agent tells of may have neither a source nor an id. */
-export function actName({ id = '', title = '', source }: Partial<PlotAct>): string {
-  const { subtitle } = splitHeading(source ?? {});
-  const called = subtitle ?? source?.heading ?? title;
-  const name = called
+/** Whether a title says which act of its volume it is. */
+export const isCountedAct = (title: string): boolean => ACT_MARKER.test(title);
+
+const withoutNumber = (title: string) =>
+  title
     .replace(COUNTED_ACT, '')
     .replace(ACT_MARKER, '')
     .replace(/^[\s·•|｜：:\-—–]+/, '');
-  return withoutChapters(name || source?.heading || id);
+
+/** The same for an act. One that only the agent tells of may have neither a source nor an id. */
+export function actName({ id = '', title = '', source }: Partial<PlotAct>): string {
+  const { heading = '' } = source ?? {};
+  const { subtitle = heading } = splitHeading(source ?? {});
+  return withoutChapters(withoutNumber(title) || withoutNumber(subtitle) || heading || id);
 }

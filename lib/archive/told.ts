@@ -25,13 +25,10 @@ export function factsIn(texts: readonly string[]): string {
     .join('\n');
 }
 
-export const volumeSource = ({ docs = [], acts = [] }: PlotVolume) =>
-  [...docs, ...acts].find(({ source }) => source)?.source;
-
 /** Without a name of its own, a volume goes by what happens in it: others come before it, and change its number. */
 function volumeIn(volume: PlotVolume): Told {
   const { id, subtitle, acts = [], docs = [] } = volume;
-  const source = volumeSource(volume);
+  const source = [...docs, ...acts].find((row) => row.source)?.source;
   // Where only the agent has told of it, it may have an id of any form.
   if (!source && subtitle)
     return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
@@ -98,7 +95,13 @@ export function thingsIn(archive: ProjectArchive): ToldThings {
     ]),
     volumes: volumes.map(volumeIn),
     acts: volumes.flatMap(({ id, acts = [] }) =>
-      acts.map((act) => ({ key: act.id, name: actName(act), source: act.source, within: id })),
+      acts.map((act) => ({
+        key: act.id,
+        name: actName(act),
+        ...(act.note && { trait: act.note }),
+        source: act.source,
+        within: id,
+      })),
     ),
   };
   read.set(archive, things);

@@ -168,6 +168,8 @@ export interface PlotVolume {
   readonly foreshadows?: readonly string[];
   readonly acts?: readonly PlotAct[];
   readonly docs?: readonly PlotDoc[];
+  /** The headings and lines of its documents, as they are read. The archive keeps those of which the agent makes acts. */
+  readonly outline?: readonly PlotAct[];
 }
 
 export interface LineForeshadow {

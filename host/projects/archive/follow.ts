@@ -10,22 +10,12 @@ import type {
   WorldRule,
 } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-import { digestOf } from './digest';
-import { followVolumes, repeatedFacts } from './followVolumes';
+import { followSaid, saidOf } from './digest';
+import { ACT_MEMBERS, actsById, followVolumes, repeatedFacts } from './followVolumes';
 import { type Listed, type Place, placesOf, placesWith, withMentions } from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton } from './merge';
 import type { Skeleton } from './skeleton';
-
-type Said = Readonly<Record<string, string>>;
-
-/** What the documents say of one of their rows, but for its name and place. */
-function saidOf<Row extends object>(row: Row | undefined, members: readonly (keyof Row)[]): Said {
-  const said = members.flatMap((member) =>
-    row?.[member] === undefined ? [] : [[member, digestOf(row[member])]],
-  );
-  return Object.fromEntries(said);
-}
 
 /** What the archive says of a rule or a part of one that the documents may say too. */
 const RULE_MEMBERS = ['note', 'detail'] as const;
@@ -137,17 +127,13 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   isChosen: (name: string) => boolean = () => false,
 ) {
   const telling = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
-  const followSaid = (row: Row, { thing, former }: Met): Row => {
+  const sayNow = (row: Row, { thing, former }: Met): Row => {
     const now = telling.get(thing.key);
-    const repeated = Object.entries(saidOf(row, members)).filter(
-      ([member, digest]) => digest === former?.said?.[member],
-    );
     // The part that somebody plays often stands above all who play it, and not in a document of his own.
     const hasMoved = thing.source?.file !== former?.source?.file;
-    const entries = repeated
-      .map(([member]) => [member, now?.[member as keyof Row]])
-      .filter(([member, value]) => value !== undefined || !(hasMoved && member === 'kind'));
-    return { ...row, ...Object.fromEntries(entries) };
+    const isLeftOut = (member: keyof Row) => hasMoved && member === 'kind' && !now?.[member];
+    const told = members.filter((member) => !isLeftOut(member));
+    return followSaid(row, told, former?.said, now);
   };
   const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
@@ -160,7 +146,7 @@ function followRows<Row extends ArchiveRole | WorldRule>(
     const one = metAs.get(former);
     const source = one?.thing.source;
     const reported = name === former || renamed.has(name) ? undefined : doubles.get(name);
-    const said = one ? followSaid(row, one) : row;
+    const said = one ? sayNow(row, one) : row;
     return [call({ ...said, ...reported, ...(source && { source }) }, name)];
   });
   const told = met.map(({ thing, former, key }): Told => {
@@ -254,7 +240,7 @@ export function followNamesAndPlaces(
   skeleton: Skeleton,
   hasReported: boolean,
 ): ProjectDomain {
-  const { facts, listed } = skeleton;
+  const { listed } = skeleton;
   const documents = skeleton.domain.archive;
   const met = meetDocuments(domain, documents, listed);
   const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], listed);
@@ -276,21 +262,27 @@ export function followNamesAndPlaces(
   const documented = documents.settings?.rules ?? [];
   const rules = followRules(domain, documented, met.rules, follow, hasReported);
   const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
-  const volumes = plot?.volumes && followVolumes(domain, met, read, facts, follow);
+  const outlines = new Map(documents.plot?.volumes?.map((volume) => [volume.id, volume]));
+  const volumes = plot?.volumes && followVolumes(domain, met, read, outlines, follow);
   const archive = {
     ...domain.archive,
     ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
     ...(settings?.rules && { settings: { ...settings, rules: withPartsBelow(rules.rows) } }),
     ...(volumes && { plot: { ...plot, volumes } }),
   };
+  const acts = actsById(read);
   const present: ToldThings = {
     roles: people.told,
     rules: rules.told,
     volumes: met.volumes.map((one) => {
       const row = volumes?.find(({ id }) => id === one.key);
-      return { ...one.thing, key: one.key, said: repeatedFacts(row, one, facts) };
+      return { ...one.thing, key: one.key, said: repeatedFacts(row, outlines.get(one.thing.key)) };
     }),
-    acts: met.acts.map(({ thing, key }) => ({ ...thing, key })),
+    acts: met.acts.map(({ thing, key }) => ({
+      ...thing,
+      key,
+      said: saidOf(acts.get(key), ACT_MEMBERS),
+    })),
   };
   const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));
   const told = rememberGone(mentioned, domain.told, archive);

@@ -94,3 +94,42 @@ test('acts of which only the agent tells go along in the outline of the whole wo
     ['幕3-1 闯关 翻墙 第1幕 闯关', '第2幕 联姻 如意逃婚 第2幕 联姻'],
   ]);
 });
+
+test.each([
+  ['headings', (title: string, said: string) => `### ${title}\n${said}\n`],
+  ['lines', (title: string, said: string) => `- ${title}（约十章）：${said}\n`],
+  ['rows', (title: string, said: string) => `| ${title.replace(' ', ' | ')} | ${said} |\n`],
+])('acts that an outline has as %s are called and ordered as they are there', async (_, write) => {
+  const acts = {
+    下狱: '沈砚被诬通匪。',
+    押解: '沈砚被诬通匪。',
+    夺船: '认出渡鸦号。',
+    靠岸: '进港。',
+  };
+  const lay = (...names: readonly (keyof typeof acts)[]) => {
+    const told = names.map((name, at) => write(`第${at + 1}幕 ${name}`, acts[name]));
+    return writeDocuments(project.folderPath, { '大纲.md': `# 第一卷 渡鸦\n\n${told.join('')}` });
+  };
+  const shown = async () => (await volumes())?.[0]?.acts?.map(({ id, title }) => `${id} ${title}`);
+  await lay('下狱', '夺船');
+  await refreshProjectDomain(project.id);
+  const act = (id: string, title: string, note: string) => ({ id, title, note });
+  await report({
+    volumes: [{ id: 'vol1', acts: [act('a', '第1幕 下狱', '被诬'), act('b', '第2幕 夺船', '')] }],
+  });
+  await lay('夺船', '下狱');
+  await refreshProjectDomain(project.id);
+  expect(await shown()).toEqual(['b 第1幕 夺船', 'a 第2幕 下狱']);
+  await lay('靠岸', '夺船', '押解');
+  await rescanProjectDomain(project.id);
+  const known = ['vol1-act1 第1幕 靠岸', 'b 第2幕 夺船', 'a 第3幕 押解'];
+  expect(await shown()).toEqual(known);
+  // The volume is cut and brought back, with what the agent has said of its acts.
+  await writeDocuments(project.folderPath, { '大纲.md': '# 第一卷 别处\n\n略。' });
+  await rescanProjectDomain(project.id);
+  expect(await shown()).toBeUndefined();
+  await lay('靠岸', '夺船', '押解');
+  await rescanProjectDomain(project.id);
+  expect(await shown()).toEqual(known);
+  expect((await volumes())?.[0]?.acts?.[2]?.note).toBe('被诬');
+});

@@ -1,6 +1,4 @@
-import type { KeyValueRow } from '../../../lib/archive/keyValues';
 import {
-  actName,
   FINAL_VOLUME,
   inOrderOfNumbers,
   volumeName,
@@ -14,134 +12,106 @@ import type {
   ProjectDomain,
   Told,
 } from '../../../shared/records/archive';
-import { digestOf } from './digest';
-import type { Met, meetDocuments } from './meet';
-import { type VolumeFacts, wordsIn } from './skeleton';
+import { digestOf, followSaid } from './digest';
+import type { meetDocuments } from './meet';
+import { insertRows } from './merge';
 
 type MetDocuments = Pick<ReturnType<typeof meetDocuments>, 'volumes' | 'acts'>;
 
-const keyOfAct = (act: PlotAct) => `acts/${act.id ?? actName(act)}`;
+/** What the archive says of an act that the documents may say too. */
+export const ACT_MEMBERS = ['title', 'note'] as const;
 
-/**
- * How much the outline of a volume tells of an act, and the heading that names it there. Outlines have headings or
- * lines for the acts, of which only the agent has said that they are some.
- */
-function outlineOf(act: PlotAct, { thing }: Met, facts: VolumeFacts) {
-  const sections = facts.get(thing.key) ?? [];
-  const words = [...wordsIn(`${actName(act)}\n${act.note}`)];
-  const told = words.filter((word) => sections.some((section) => section.words.has(word)));
-  const named = sections.find(({ source }) => actName({ source }) === actName(act));
-  return { count: told.length, source: named?.source };
+function followAct(act: PlotAct, thing: Told, former = thing, read?: PlotAct): PlotAct {
+  const row = followSaid(act, ACT_MEMBERS, former.said, read);
+  // The agent may have put a number of its own before the name.
+  const { title = '' } = act;
+  const isRenamed =
+    former.name !== thing.name && title === row.title && title.endsWith(former.name);
+  const renamed = isRenamed && `${title.slice(0, -former.name.length)}${thing.name}`;
+  return { ...row, ...(renamed && { title: renamed }), source: thing.source };
 }
 
-/** The acts of each volume, with the places that they have now. */
+/** The acts of each volume as the documents have them now, in their order. */
 function followActs(
   volumes: readonly PlotVolume[],
   met: MetDocuments,
-  facts: VolumeFacts,
-  before: readonly Told[] = [],
+  read: ReadonlyMap<string, PlotAct>,
 ) {
   const known = new Map(met.acts.map((one) => [one.key, one]));
-  /** The volume whose outline tells most of an act. */
-  const findOutlined = (act: PlotAct) => {
-    const [most, next] = met.volumes
-      .map((one) => ({ volume: one.key, ...outlineOf(act, one, facts) }))
-      .sort((a, b) => b.count - a.count);
-    return most && most.count > (next?.count ?? 0) ? most : undefined;
+  const ids = new Set<unknown>(volumes.map(({ id }) => id));
+  const placed = volumes.flatMap(({ id, acts = [] }) =>
+    acts.map((act) => {
+      const { thing, former } = known.get(act.id) ?? {};
+      // The agent may have put an act elsewhere: only what is new in the documents changes it.
+      const isMoved = former && former.within !== thing?.within && ids.has(thing?.within);
+      const row = thing ? followAct(act, thing, former, read.get(act.id)) : act;
+      return { volume: isMoved ? thing?.within : id, row };
+    }),
+  );
+  const order = [...read.keys()];
+  const orderOf = ({ id }: PlotAct) => order.indexOf(id);
+  return ({ id }: PlotVolume): readonly PlotAct[] => {
+    const own = placed.flatMap(({ volume, row }) => (volume === id ? row : []));
+    const ordered = own.filter(({ id }) => read.has(id)).sort((a, b) => orderOf(a) - orderOf(b));
+    return insertRows(ordered, own, (row) => (read.has(row.id) ? row : undefined));
   };
-  /** The agent may have put an act elsewhere, or called it otherwise: only what is new in the documents changes it. */
-  const follow = (act: PlotAct): { readonly volume?: string; readonly row: PlotAct } => {
-    const { thing, former } = known.get(act.id) ?? {};
-    if (thing) {
-      const isMoved = former && former.within !== thing.within;
-      return { ...(isMoved && { volume: thing.within }), row: { ...act, source: thing.source } };
-    }
-    const key = keyOfAct(act);
-    const { volume, source } = findOutlined(act) ?? {};
-    const was = before.find(({ said = {} }) => key in said);
-    const isAsRead = source && was?.said?.[key] === digestOf(act.title ?? '');
-    return {
-      ...(was && was.key !== volume && { volume }),
-      row: {
-        ...act,
-        ...(isAsRead && { title: source.heading }),
-        ...(act.source && source && { source }),
-      },
-    };
-  };
-  const followed = new Map(volumes.map(({ id }) => [id, new Map<unknown, PlotAct>()]));
-  for (const { id, acts = [] } of volumes) {
-    for (const act of acts) {
-      const { volume = id, row } = follow(act);
-      // A new volume has come with the acts that another one had. What the agent tells of may have no id.
-      const key = act.id ?? act;
-      const present = followed.get(volume) ?? followed.get(id);
-      present?.set(key, { ...present.get(key), ...row });
-    }
-  }
-  return ({ id }: PlotVolume): readonly PlotAct[] => [...(followed.get(id)?.values() ?? [])];
 }
-
-/** Acts with new numbers, in the order of the documents. What these don't know stays in its place. */
-function inReadOrder(rows: readonly PlotAct[], read: readonly PlotAct[]): readonly PlotAct[] {
-  const known = new Map(rows.map((row) => [row.id, row]));
-  const ordered = read.flatMap(({ id }) => known.get(id) ?? []);
-  const moved = new Set(ordered);
-  return rows.map((row) => (moved.has(row) && ordered.shift()) || row);
-}
-
-/** How the program calls an act, by its volume's number and its own. */
-const COUNTED_ACT = /^幕(?:\S+-[0-9]+| \S+)$/;
 
 const STATED = ['goal', 'enemy', 'climax'] as const;
 
-/** What the agent has only read in the outlines of a volume is what they state now. */
-function followFacts(row: PlotVolume, { former }: Met, facts: readonly KeyValueRow[]) {
+/** What the documents of a volume state of it, such as "卷目标：守桥". */
+function statedIn({ docs = [], outline = [] }: Partial<PlotVolume> = {}): readonly PlotAct[] {
+  const places = new Set(docs.map(({ source }) => placeKey(source)));
+  return outline.filter(({ note, source }) => note && places.has(placeKey(source)));
+}
+
+/** What the agent has only read there is what they state now. */
+function followFacts(row: PlotVolume, former?: Told, read?: PlotVolume) {
   const said = Object.entries(former?.said ?? {});
   const entries = STATED.flatMap((member) => {
     const digest = row[member] && digestOf(row[member]);
     const [name] = said.find(([, before]) => before === digest) ?? [];
     // Where two documents state it, either may be meant.
-    const [fact, other] = facts.filter(({ key }) => key === name);
-    return fact && !other ? [[member, fact.value]] : [];
+    const [fact, other] = statedIn(read).filter(({ title }) => title === name);
+    return fact && !other ? [[member, fact.note]] : [];
   });
   return Object.fromEntries(entries) as Partial<PlotVolume>;
 }
 
-/** The facts that the archive repeats, and the acts of which the outline tells. */
-export function repeatedFacts(row: PlotVolume | undefined, one: Met, facts: VolumeFacts) {
+/** The facts that the archive repeats. */
+export function repeatedFacts(row?: PlotVolume, read?: PlotVolume) {
   const values = new Set(STATED.map((member) => row?.[member]));
-  const stated = facts.get(one.thing.key)?.flatMap((section) => section.facts) ?? [];
-  const repeated = stated.filter(({ value }) => values.has(value));
-  const acts = (row?.acts ?? []).flatMap((act) => {
-    const { count, source } = outlineOf(act, one, facts);
-    return count > 0 ? [[keyOfAct(act), digestOf(source?.heading ?? '')]] : [];
-  });
-  return Object.fromEntries([
-    ...repeated.map(({ key, value }) => [key, digestOf(value)]),
-    ...acts,
-  ]) as Readonly<Record<string, string>>;
+  const repeated = statedIn(read).filter(({ note }) => values.has(note));
+  return Object.fromEntries(repeated.map(({ title, note }) => [title, digestOf(note)]));
 }
+
+export const actsById = (volumes: readonly PlotVolume[]): ReadonlyMap<string, PlotAct> =>
+  new Map(volumes.flatMap(({ acts = [] }) => acts).map((act) => [act.id, act]));
 
 /** The volumes with all that the documents say of them now. */
 export function followVolumes(
   { archive, told }: ProjectDomain,
   met: MetDocuments,
   read: readonly PlotVolume[],
-  facts: VolumeFacts,
+  outlines: ReadonlyMap<string, PlotVolume>,
   follow: (doc: PlotDoc, name: string) => PlotDoc,
 ): readonly PlotVolume[] {
   const rows = archive.plot?.volumes ?? [];
-  const actsOf = followActs(rows, met, facts, told?.volumes);
-  const factsOf = ({ thing }: Met) =>
-    facts.get(thing.key)?.flatMap((section) => section.facts) ?? [];
+  const documented = actsById(read);
+  const actsOf = followActs(rows, met, documented);
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
-  const titles = new Map(read.flatMap(({ acts = [] }) => acts).map(({ id, title }) => [id, title]));
-  const recount = (act: PlotAct, count: string): PlotAct => {
-    const title = COUNTED_ACT.test(act.title ?? '') ? titles.get(act.id) : undefined;
-    // Where only the agent tells of acts, they are counted in their volume as well.
-    const counted = title ?? (count && act.title?.replace(/^幕[^\s-]+-[0-9]+/, count));
-    return counted ? { ...act, title: counted } : act;
+  const gone = new Set(told?.acts.map(({ key }) => key).filter((id) => !documented.has(id)));
+  /** "幕1-2 勘验" says where the act stands. What the documents no longer tell of stands nowhere. */
+  const recount = (acts: readonly PlotAct[], volume: number): readonly PlotAct[] => {
+    const present = acts.filter(({ id }) => !gone.has(id));
+    return acts.map((act) => {
+      const { id, title = '' } = act;
+      const isCounted = present.includes(act) && title !== documented.get(id)?.title;
+      const number = `幕${volume}-${present.indexOf(act) + 1}`;
+      return title && isCounted
+        ? { ...act, title: title.replace(/^幕[^\s-]+-[0-9]+/, number) }
+        : act;
+    });
   };
   // The agent may have merged a volume into another one, with its documents.
   const ids = new Set(rows.map(({ id }) => id));
@@ -160,12 +130,7 @@ export function followVolumes(
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
     const own = actsOf(row);
-    const isRearranged = own.map(keyOfAct).join() !== row.acts?.map(keyOfAct).join();
-    const isCounted =
-      (isRenumbered || isRearranged) && number !== undefined && number < FINAL_VOLUME;
-    const counted = own.map((act, at) => recount(act, isCounted ? `幕${number}-${at + 1}` : ''));
-    const isRecounted = counted.some(({ title }, index) => title !== own[index]?.title);
-    const acts = isRecounted ? inReadOrder(counted, volume?.acts ?? []) : counted;
+    const acts = number !== undefined && number < FINAL_VOLUME ? recount(own, number) : own;
     const kept = row.docs?.map((doc) => {
       const { heading } = doc.source ?? {};
       const now = follow(doc, heading ?? '');
@@ -176,7 +141,7 @@ export function followVolumes(
     const docs = volume?.docs ? [...volume.docs, ...others] : kept;
     return {
       ...row,
-      ...(one && followFacts(row, one, factsOf(one))),
+      ...(one && followFacts(row, one.former, outlines.get(one.thing.key))),
       ...(isRenumbered && { title }),
       ...(subtitle && { subtitle }),
       ...((row.acts || acts.length > 0) && { acts }),

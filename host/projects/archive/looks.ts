@@ -19,6 +19,7 @@ import { isListed, type Place, placesWith } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
+import { withOutlinedActs } from './outlines';
 import type { ChapterScan, Skeleton } from './skeleton';
 
 // Every look at the documents takes the same steps: it adds what is new in them, lets the agent report, and
@@ -73,7 +74,7 @@ function withNewRows<T extends { readonly id: string }>(
   const met = new Map(before.map((thing) => [thing.key, thing]));
   const present = read
     .filter(({ id }) => known.has(id) || !met.has(id) || met.get(id)?.dropped)
-    .map((row) => mergeSkeleton(row, met.get(row.id)?.dropped));
+    .map((row) => ({ ...row, ...met.get(row.id)?.dropped }));
   return insertRows(rows, present, ({ id }) => known.get(id));
 }
 
@@ -82,13 +83,16 @@ function withNewVolumes(
   { archive, told }: ProjectDomain,
   read: readonly PlotVolume[] = [],
 ): ProjectArchive {
-  const acts = [...thingsIn(archive).acts, ...(told?.acts ?? [])];
-  const documented = new Map(read.map((volume) => [volume.id, volume.acts]));
-  const rows = archive.plot?.volumes?.map((volume) => {
-    const present = documented.get(volume.id);
-    return present ? { ...volume, acts: withNewRows(volume.acts ?? [], present, acts) } : volume;
+  const before = [...thingsIn(archive).acts, ...(told?.acts ?? [])];
+  const rows = new Map(archive.plot?.volumes?.map((volume) => [volume.id, volume]));
+  const grown = read.map((volume) => {
+    const row = rows.get(volume.id);
+    const acts = withNewRows(row?.acts ?? [], volume.acts ?? [], before);
+    const whole = { ...(row ?? volume), ...(volume.acts && { acts }) };
+    if (row) rows.set(volume.id, whole);
+    return whole;
   });
-  const volumes = withNewRows(rows ?? [], read, told?.volumes);
+  const volumes = withNewRows([...rows.values()], grown, told?.volumes);
   return volumes.length > 0 ? { ...archive, plot: { ...archive.plot, volumes } } : archive;
 }
 
@@ -119,7 +123,7 @@ export function extendFromSkeleton(
   skeleton: Skeleton,
 ): ProjectDomain {
   const stored = withTold(before ?? { ...skeleton.domain, archive: {} }, skeleton.domain.archive);
-  const read = readAsStored(skeleton, stored);
+  const read = readAsStored(withOutlinedActs(skeleton, stored), stored);
   const archive = mergeSkeleton(stored.archive, read, { fillEmpty: false });
   const grown = withNewVolumes({ ...stored, archive }, read.plot?.volumes);
   const chapters = chaptersOf(skeleton);
@@ -140,7 +144,7 @@ const withDrawnPeople = (archive: ProjectArchive): ProjectArchive =>
 /** The last step of every look: what has changed in the documents changes in the archive, and all else stays. */
 function followDocuments(domain: ProjectDomain, skeleton: Skeleton, hasReported = false) {
   if (!skeleton.isComplete) return domain;
-  const followed = followNamesAndPlaces(domain, skeleton, hasReported);
+  const followed = followNamesAndPlaces(domain, withOutlinedActs(skeleton, domain), hasReported);
   return { ...followed, archive: withDrawnPeople(followed.archive) };
 }
 
@@ -171,8 +175,9 @@ const sourcesOf = ({ source, docs = [] }: Row) =>
  * they no longer name goes, unless that may only be because they could not all be read. Nor is anybody gone who has
  * moved into a list, a table or a note that feeds no page.
  */
-export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): ProjectDomain {
-  if (!skeleton.isComplete) return stored;
+export function arrangeAsDocuments(stored: ProjectDomain, documents: Skeleton): ProjectDomain {
+  if (!documents.isComplete) return stored;
+  const skeleton = withOutlinedActs(documents, stored);
   const { told } = stored;
   const { settings, characters, plot } = stored.archive;
   const dropped = new Map<Told, Told['dropped']>();
@@ -222,7 +227,12 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
       const facts = [row.name && row.title, row.motivation, one?.facts ?? one?.trait].join('\n');
       if (!one || (!isTitle && isListed({ ...one, facts, source }, skeleton.listed))) return false;
       const rule = list === 'rules' && settings?.rules?.find(({ title }) => title === row.title);
-      dropped.set(one, rule || row);
+      const { acts = [], ...itself } = row;
+      dropped.set(one, rule || itself);
+      for (const thing of told?.acts ?? []) {
+        const act = acts.find(({ id }) => id === thing.key);
+        if (act) dropped.set(thing, act);
+      }
       return true;
     };
     const documented = new Set(read.map(keyOf));
@@ -258,7 +268,9 @@ export function arrangeAsDocuments(stored: ProjectDomain, skeleton: Skeleton): P
     const row = known.get(volume.id);
     // An outline of the whole work stands for its volumes only until the agent has read them in it.
     if (known.size > 0 && !row && volumeNumber(volume.title) === undefined) return [];
-    const acts = arrange('acts', volume.acts ?? [], row?.acts);
+    // They have followed the documents already, and may say more.
+    const own = new Map(row?.acts?.map((act) => [act.id, act]));
+    const acts = arrange('acts', volume.acts ?? [], row?.acts).map((act) => own.get(act.id) ?? act);
     return [{ ...volume, ...(acts.length > 0 && { acts }) }];
   });
   const arranged: ProjectArchive = {

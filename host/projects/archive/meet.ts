@@ -210,7 +210,7 @@ export function asArchived(
     ...(people && { characters: { roles: uniteRoles(people) } }),
     ...(plot?.volumes && {
       plot: {
-        volumes: plot.volumes.map((volume) => ({
+        volumes: plot.volumes.map(({ outline: _, ...volume }) => ({
           ...volume,
           id: volumeOf(volume.id),
           ...(volume.acts && { acts: volume.acts.map((act) => ({ ...act, id: actOf(act.id) })) }),

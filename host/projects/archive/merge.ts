@@ -69,13 +69,6 @@ export const findLeftOut = (
   return base.filter((row) => !matched.has(row));
 };
 
-/** The agent's rows, as it orders and splits them, with the members that it left out. */
-const mergeAgentFirstArray = (base: readonly unknown[], incoming: readonly unknown[]): unknown[] =>
-  incoming.map((item) => {
-    const known = findSkeletonMatch(base, item);
-    return isRecord(item) && isRecord(known) ? { ...known, ...item } : item;
-  });
-
 /** Puts rows into a list that lacks them, each behind the one that it follows in their own order. */
 export function insertRows<T>(
   list: readonly T[],
@@ -122,12 +115,11 @@ export function mergeDomainArchive(
     const key = AGENT_FIRST_KEYS[page];
     const rows = key ? listOf(given[key]) : [];
     if (!key || rows.length === 0) return [[page, merged] as const];
+    // The agent's rows, as it orders and splits them, with the members that it left out.
     const known = listOf(stored[key]);
-    const arranged = mergeAgentFirstArray(known, rows);
-    const places = new Map(
-      rows.map((row, index) => [findSkeletonMatch(known, row), arranged[index]]),
-    );
-    const whole = insertRows(arranged, known, (row) => places.get(row));
+    const met = rows.map((row) => findSkeletonMatch(known, row));
+    const arranged = rows.map((row, at) => (isRecord(row) ? { ...(met[at] ?? {}), ...row } : row));
+    const whole = insertRows(arranged, known, (row) => arranged[met.indexOf(row)]);
     return [[page, { ...merged, [key]: whole }] as const];
   });
   const archive: ProjectArchive = { ...base, ...Object.fromEntries(pages) };

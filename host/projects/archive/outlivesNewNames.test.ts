@@ -60,7 +60,6 @@ async function readDocuments(work: Work) {
   return {
     domain: await buildDomain({ name: '雾', scene: 'novel' }, { paths, read }),
     isComplete: true,
-    facts: new Map(),
     listed: new Map(),
   };
 }

@@ -1,0 +1,51 @@
+import { actName, isCountedAct } from '../../../lib/archive/plotVolumes';
+import { knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
+import type { PlotAct, ProjectDomain } from '../../../shared/records/archive';
+import type { Skeleton } from './skeleton';
+
+const isHeading = ({ title, source }: PlotAct) => source?.heading === title;
+const isCounted = ({ title = '' }: PlotAct) => isCountedAct(title);
+
+/**
+ * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and once it has
+ * told of them all, also those that come there with a number.
+ */
+export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectDomain): Skeleton {
+  const { domain } = skeleton;
+  const { plot } = domain.archive;
+  const before = told?.acts ?? [];
+  const keys = new Set(before.map(({ key }) => key));
+  const rows = thingsIn(archive).acts.filter(({ key }) => !keys.has(key));
+  const known = [...before, ...rows];
+  if (!plot?.volumes || known.length === 0) return skeleton;
+  const documented = new Set(knowAgain(thingsIn(domain.archive).acts, known).values());
+  const left = known.filter((act) => !documented.has(act));
+  const names = new Set(left.map(({ name }) => name));
+  const places = new Set(left.map(({ source }) => placeKey(source)));
+
+  // A line only speaks of an act that has a heading. Others with a number are acts where one of them is.
+  const all = plot.volumes.flatMap(({ outline = [] }) => outline);
+  const titled = new Set(all.filter(isHeading).map(actName));
+  const isLine = (part: PlotAct) =>
+    !titled.has(actName(part)) &&
+    (names.has(actName(part)) || (isCounted(part) && places.has(placeKey(part.source))));
+  const outlined = plot.volumes.map(({ id, outline = [] }) => {
+    const parts = outline.filter((part) => isHeading(part) || isLine(part));
+    return { id, acts: [...groupBy(parts, actName).values()].flatMap(([first]) => first ?? []) };
+  });
+  const met = knowAgain(thingsIn({ plot: { volumes: outlined } }).acts, left);
+  if (met.size === 0) return skeleton;
+  const found = new Set([...met.keys()].map(({ key }) => key));
+  const again = new Set(met.values());
+  const isWhole = rows.every((row) => documented.has(row) || again.has(row));
+  const volumes = plot.volumes.map((volume, at) => {
+    const { id, acts: own = [] } = volume;
+    const isNew = (part: PlotAct) => isWhole && own.length === 0 && isCounted(part);
+    const parts = outlined[at]?.acts.filter((part) => found.has(part.id) || isNew(part)) ?? [];
+    const acts = [...own, ...parts].map((act, index) => ({ ...act, id: `${id}-act${index + 1}` }));
+    return acts.length > 0 ? { ...volume, acts } : volume;
+  });
+  const read = { ...domain.archive, plot: { ...plot, volumes } };
+  return { ...skeleton, domain: { ...domain, archive: read } };
+}
