@@ -210,7 +210,7 @@ export function volumeName({ id, title = id, docs = [], acts = [] }: PlotVolume)
 }
 
 /** Whether a title says which act of its volume it is. */
-export const isCountedAct = (title: string): boolean => ACT_MARKER.test(title);
+export const isCounted = ({ title = '' }: PlotAct): boolean => ACT_MARKER.test(title);
 
 const withoutNumber = (title: string) =>
   title

@@ -30,7 +30,7 @@ function volumeIn(volume: PlotVolume): Told {
   const { id, subtitle, acts = [], docs = [] } = volume;
   const source = [...docs, ...acts].find((row) => row.source)?.source;
   // Where only the agent has told of it, it may have an id of any form.
-  if (!source && subtitle)
+  if (docs.length === 0 && subtitle)
     return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
   // The first programs did not keep where acts are told.
   const told = acts.filter(({ source }) => source);

@@ -133,3 +133,22 @@ test.each([
   expect(await shown()).toEqual(known);
   expect((await volumes())?.[0]?.acts?.[2]?.note).toBe('被诬');
 });
+
+test('a volume that the agent has read in a table is the same once it has a heading', async () => {
+  await write({
+    '大纲.md': '# 大纲\n\n| 卷 | 卷名 | 幕 |\n|---|---|---|\n| 第一卷 | 邪月 | 救人 |\n',
+  });
+  await refreshProjectDomain(project.id);
+  const source = { file: '大纲.md', heading: '大纲' };
+  const acts = [{ id: 'a', title: '救人', note: '绞架下', source }];
+  await report({ volumes: [{ id: 'vol0' }, { id: 'vol1', subtitle: '邪月', goal: '守城', acts }] });
+  await write({
+    '大纲.md': '# 大纲\n## 第一卷 海上\n出海。\n## 第二卷 邪月\n### 救人\n绞架下。\n',
+  });
+  await rescanProjectDomain(project.id);
+  const known = (await volumes())?.map(({ title, goal, acts: own }) => [title, goal, own?.[0]?.id]);
+  expect(known).toEqual([
+    ['卷一', undefined, undefined],
+    ['卷二', '守城', 'a'],
+  ]);
+});

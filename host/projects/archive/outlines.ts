@@ -1,11 +1,10 @@
-import { actName, isCountedAct } from '../../../lib/archive/plotVolumes';
+import { actName, isCounted } from '../../../lib/archive/plotVolumes';
 import { knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
 import { groupBy } from '../../../shared/groupBy';
 import type { PlotAct, ProjectDomain } from '../../../shared/records/archive';
 import type { Skeleton } from './skeleton';
 
 const isHeading = ({ title, source }: PlotAct) => source?.heading === title;
-const isCounted = ({ title = '' }: PlotAct) => isCountedAct(title);
 
 /**
  * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and once it has
