@@ -16,11 +16,11 @@ export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${
 /** More facts than these need not be known of something to tell what it is. */
 const TELLING_FACTS = 20;
 
-/** What texts say, each fact in a line of its own. */
+/** What texts say, each fact in a line of its own. Ranks and votes change each time, and tell nobody from others. */
 export function factsIn(texts: readonly string[]): string {
   const facts = texts.flatMap((text) => text.split(/[\s，。；,;]+/));
   return [...new Set(facts)]
-    .filter((fact) => fact.length > 1)
+    .filter((fact) => fact.length > 1 && !/^[0-9]+$/.test(fact))
     .slice(0, TELLING_FACTS)
     .join('\n');
 }
@@ -45,8 +45,7 @@ function volumeIn(volume: PlotVolume): Told {
 function ruleIn(rule: WorldRule, below?: string): Told {
   const { title, note = '', detail = '', subrules = [], source } = rule;
   const trait = note.replaceAll(title, '');
-  const parts = subrules.flatMap((part) => [part.title, part.note ?? '']);
-  const facts = factsIn([trait, detail, ...parts]);
+  const facts = factsIn([trait, detail, ...subrules.map((part) => part.title)]);
   return {
     key: titleBelow(below, title),
     name: title,
@@ -211,9 +210,7 @@ const namesOther = (one: Told, other: Told): boolean =>
 
 /** Whoever is described otherwise is somebody else. */
 const isOther = (one: Told, other: Told): boolean =>
-  contradict(one, other) ||
-  namesOther(one, other) ||
-  Boolean(one.facts && other.facts && !likeness(one, other));
+  contradict(one, other) || Boolean(one.facts && other.facts && !likeness(one, other));
 
 /**
  * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.

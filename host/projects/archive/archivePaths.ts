@@ -308,17 +308,20 @@ function callAnew(
   }
 }
 
-/** Calls people by their new names wherever the archive names them beside their own rows. */
+/** Calls people and rules, such as a sect, by their new names wherever the archive names them beside their own rows. */
 export function renameForOthers(domain: unknown, renamed: ReadonlyMap<unknown, string>): void {
   const relations = rowsAt(domain, PEOPLE).flatMap((row) =>
     isRecord(row) ? listOf(row.relations) : [],
   );
   callAnew(relations, 'target', renamed);
-  for (const faction of rowsAt(domain, '/archive/characters/factions')) {
+  const factions = rowsAt(domain, '/archive/characters/factions');
+  callAnew(factions, 'label', renamed);
+  for (const faction of factions) {
     if (!isRecord(faction) || !Array.isArray(faction.members)) continue;
     faction.members = faction.members.map((member) => renamed.get(member) ?? member);
   }
   callAnew(rowsAt(domain, '/archive/plot/volumes'), 'enemy', renamed);
+  callAnew(rowsAt(domain, '/archive/plot/foreshadows'), 'relatedSetting', renamed);
 }
 
 /** Hangs foreshadowing on its plot lines by their new names. */
@@ -328,6 +331,7 @@ const renameForForeshadows = (domain: unknown, renamed: ReadonlyMap<unknown, str
 /** The lists whose rows other parts of the archive call by their names, and what calls them anew there. */
 const CALLED_ELSEWHERE = [
   { list: PEOPLE, renameElsewhere: renameForOthers },
+  { list: '/archive/settings/rules', renameElsewhere: renameForOthers },
   { list: '/archive/plot/lines', renameElsewhere: renameForForeshadows },
 ];
 
@@ -336,7 +340,9 @@ function applyWhole(domain: unknown, edit: Edit): void {
   const path = edit.path.replace(/\/+/g, '/');
   const called = CALLED_ELSEWHERE.find(({ list }) => path.startsWith(`${list}[`));
   const namesNow = () =>
-    called ? rowsAt(domain, called.list).map((row) => isRecord(row) && row.name) : [];
+    called
+      ? rowsAt(domain, called.list).map((row) => isRecord(row) && (row.name ?? row.title))
+      : [];
   const names = namesNow();
   applyOne(domain, edit);
   const renamed = namesNow().flatMap((name, index) => {

@@ -1,6 +1,5 @@
 import { inPlainList, readTitle, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
 import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
-import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
   ArchiveSource,
@@ -80,22 +79,12 @@ function takenBack(met: readonly Met[], told: readonly Told[] = [], listed: List
  */
 function goAlong(met: readonly Met[], listed: Listed) {
   const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
-  const files = groupBy(met, ({ former }) => former?.source?.file);
   const placeNow = (before: ArchiveSource, thing: Told): ArchiveSource | undefined => {
     const headings = placesWith(before.heading, listed).filter((place) => place.as === 'heading');
     const named = placesOf({ ...thing, source: { ...before, heading: thing.name } }, listed);
     const isThere = ({ source }: Place) => source.file === before.file;
     if (headings.some(isThere)) return before;
-    const lists = new Set(named.map(({ source }) => source.file));
-    const followers = new Set(files.get(before.file)?.map((one) => one.thing.source?.file));
-    const telling = [
-      headings.filter(({ source }) => lists.has(source.file)),
-      headings.filter(({ source }) => followers.has(source.file)),
-      headings,
-      named.filter(isThere),
-      named.filter((place) => place.trait),
-      named,
-    ];
+    const telling = [headings, named.filter((place) => place.trait), named];
     const [place] = telling.find(({ length }) => length === 1) ?? [];
     return place?.source;
   };
@@ -126,15 +115,23 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   follow: (row: Row) => Row,
   isChosen: (name: string) => boolean = () => false,
 ) {
-  const telling = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
-  const sayNow = (row: Row, { thing, former }: Met): Row => {
-    const now = telling.get(thing.key);
-    // The part that somebody plays often stands above all who play it, and not in a document of his own.
-    const hasMoved = thing.source?.file !== former?.source?.file;
-    const isLeftOut = (member: keyof Row) => hasMoved && member === 'kind' && !now?.[member];
-    const told = members.filter((member) => !isLeftOut(member));
-    return followSaid(row, told, former?.said, now);
-  };
+  const standing = new Map(rows.map((row) => [nameOf(row), row]));
+  const read = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
+  // Texts may still say what a table said. Whose part documents don't tell has the one that was told.
+  const telling = new Map(
+    met.map(({ thing, former, key }) => {
+      const [row, now] = [standing.get(key), read.get(thing.key)];
+      const unsaid = members.filter((member) => now?.[member] === undefined);
+      const before = Object.entries(saidOf(row, unsaid)).flatMap(([member, digest]) => {
+        const value = row?.[member as keyof Row];
+        const isStillSaid = member === 'kind' || thing.facts?.includes(String(value));
+        return isStillSaid && digest === former?.said?.[member] ? [[member, value]] : [];
+      });
+      return [thing.key, { ...now, ...Object.fromEntries(before) } as Row];
+    }),
+  );
+  const sayNow = (row: Row, { thing, former }: Met): Row =>
+    followSaid(row, members, former?.said, telling.get(thing.key));
   const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
   // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
   const given = new Set(renamed.values());
@@ -169,17 +166,19 @@ function followRows<Row extends ArchiveRole | WorldRule>(
   const placesOfRow = (row: Row) =>
     [row.source, follow(row).source].filter((place) => place?.heading === row.source?.heading);
   const taken = new Set([...found].flatMap(placesOfRow).map(placeKey));
-  const present = met.flatMap(({ thing, former }, index) => {
+  const present = met.flatMap((one, index) => {
+    const { thing, former } = one;
     const name = told[index]?.key ?? '';
-    const row = telling.get(thing.key);
+    const row = read.get(thing.key);
     const isNew =
       (!former || former.dropped) && !taken.has(placeKey(row?.source)) && !isChosen(name);
     // What a look has dropped comes back with all that was known of it.
-    const come = row && isNew ? call(mergeSkeleton(row, former?.dropped), name) : [];
+    const known = former?.dropped && sayNow(former.dropped as Row, one);
+    const come = row && isNew ? call(mergeSkeleton(row, known), name) : [];
     return whole.get(name) ?? come;
   });
   const all = insertRows(followed, present, (row) => whole.get(nameOf(row)));
-  return { rows: all.map((row) => (found.has(row) ? follow(row) : row)), told };
+  return { rows: all.map((row) => (found.has(row) ? follow(row) : row)), told, renamed };
 }
 
 /** The rules and their parts, wherever they stand now. */
@@ -224,7 +223,11 @@ function followRules(
     met,
     renamed,
     ({ title }) => title,
-    (row, title) => ({ ...row, title }),
+    ({ subrules, ...row }, title) => ({
+      ...row,
+      title,
+      ...(subrules && { subrules: subrules.map((part) => follow(part, part.title, part.note)) }),
+    }),
     (row) => follow(row, readTitle(row.title).title, row.note),
     // Whoever reports parts of a rule has chosen which of the others stand beside them.
     (name) => hasReported && withOwnParts.has(readTitle(name).below),
@@ -286,8 +289,10 @@ export function followNamesAndPlaces(
   };
   const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));
   const told = rememberGone(mentioned, domain.told, archive);
-  if (renamed.size === 0) return { ...domain, archive, told };
+  const titles = Array.from(rules.renamed, (names) => names.map((name) => readTitle(name).title));
+  const called = new Map([...(titles as [string, string][]), ...renamed]);
+  if (called.size === 0) return { ...domain, archive, told };
   const followed = structuredClone({ ...domain, archive, told });
-  renameForOthers(followed, renamed);
+  renameForOthers(followed, called);
   return followed;
 }

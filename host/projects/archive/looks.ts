@@ -196,12 +196,10 @@ export function arrangeAsDocuments(stored: ProjectDomain, documents: Skeleton): 
   );
 
   // Agents regroup rules all the time: one that the documents have below another stands there already.
-  const parts = inPlainList(world?.rules).filter(({ title }) => titles.has(title));
-  const standing = new Set(
-    parts.map(({ title }) => readTitle(title)).map(({ title, below }) => below && title),
-  );
   const withParts = new Set(ownRules.map(belowOf));
-  const isBelow = ({ title = '' }: Row) => standing.has(title) && !withParts.has(title);
+  const isBelow = ({ title = '' }: Row) =>
+    !withParts.has(title) &&
+    met.rules.some(({ key }) => titles.has(key) && readTitle(key).title === title && key !== title);
 
   /** The documents' rows, and behind them those that are not gone: no document can say so of what only the agent tells. */
   const arrange = <T extends Row>(

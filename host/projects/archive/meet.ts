@@ -29,10 +29,11 @@ function knowRenamed(
   const found = new Set(known.values());
   const gone = documented.filter((thing) => !found.has(thing) && thing.within === undefined);
   const places = new Map(gone.map((thing) => [placeKey(thing.source), thing]));
+  const bearers = new Set(rows.map(({ key }) => key));
   const called = new Map(
     rows.flatMap((row) => {
       const former = places.get(placeKey(row.source));
-      return former && former.key !== row.key ? [[row.name, former] as const] : [];
+      return former && !bearers.has(former.key) ? [[row.name, former] as const] : [];
     }),
   );
   const left = new Map(
@@ -77,7 +78,7 @@ function find(
       return { thing, key: told.key, ...(hasMoved && { former: again }) };
     }
     const former = known.get(thing) ?? renamedFrom(thing) ?? again;
-    const { source, name } = former ?? thing;
+    const { source } = former ?? thing;
     // 卷2 may be another one than that which has gone.
     const isSamePlace = (row: Told) =>
       row.source &&
@@ -89,20 +90,14 @@ function find(
     if (own && (!isByName || !own.source || isSamePlace(own))) {
       return { thing, former, key: own.key };
     }
-    /** Whoever is listed below a heading is not what it names. */
-    const isListedThere = (row: Told) =>
-      row.name !== name &&
-      placesWith(row.name, listed).some(
-        (place) => place.as === 'entry' && place.source.file === row.source?.file,
-      );
     // Several there are what the agent has made of it, and none is the thing itself.
     const [atPlace, ...further] = (isByName ? rows : others).filter(isSamePlace);
     const row =
-      (atPlace && further.length === 0 && !isListedThere(atPlace) ? atPlace : undefined) ??
+      (atPlace && further.length === 0 ? atPlace : undefined) ??
       own ??
       // The agent may have told of it anew, or call it otherwise.
       others.find((row) => inOneWriting(row.name) === inOneWriting(thing.name)) ??
-      others.find((row) => row.trait === name);
+      others.find((row) => row.trait === thing.name);
     return { thing, former, key: row?.key };
   });
 }
@@ -197,8 +192,7 @@ export function asArchived(
   const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
   const people = characters?.roles?.flatMap(({ facts: _, aliases: __, ...person }) => {
     const name = personOf(person.name);
-    // What the documents took for the position must not be read so again.
-    return name ? { ...person, name, ...(name === person.title && { title: person.name }) } : [];
+    return name ? { ...person, name } : [];
   });
   const worldRules = inPlainList(settings?.rules).flatMap((rule) => {
     const title = ruleOf(rule.title);

@@ -202,3 +202,85 @@ test.each([
   const found = roles?.map(({ name, arc, source }) => [name, arc, source?.file]);
   expect(found?.map((one) => one.filter(Boolean).join(' '))).toEqual(known);
 });
+
+test('a rule that its documents tell of again says what they say now, and has its parts there', async () => {
+  await lay({ '设定/帮派.md': `# 帮派\n只有帮派。\n## ${moon}\n`, '设定/桥.md': '# 桥\n' });
+  const subrules = [{ title: '禁令', source: { file: '设定/帮派.md', heading: '帮派' } }];
+  await edit({ path: '/archive/settings/rules[帮派]', op: 'merge', value: { subrules } });
+  await lay({ '设定/桥.md': '# 桥\n' });
+  await lay({ '设定/势力.md': `# 帮派\n## ${moon}\n`, '设定/桥.md': '# 桥\n' });
+  const titles = ['帮派', '帮派 / 月相', '帮派 / 禁令'];
+  expect((await rules())?.slice(0, 3)).toEqual(titles.map((title) => `${title} 设定/势力.md`));
+  expect((await archive())?.settings?.rules?.[0]).not.toHaveProperty('note');
+});
+
+test('a list keeps the parts that the agent has made of its lines when it goes below another heading', async () => {
+  const list = '村规\n- 女娃十六岁前不许说亲\n- 上山放羊不过鹰嘴崖\n';
+  await lay({ '设定/村规.md': `# ${list}` });
+  const source = { file: '设定/村规.md', heading: '村规' };
+  const subrules = [{ title: '说亲', note: '女娃十六岁前不许说亲', source }];
+  await edit({ path: '/archive/settings/rules[村规]', op: 'merge', value: { subrules } });
+  await lay({ '设定/石门村.md': `# 石门村\n三十六户。\n## ${list}` });
+  const titles = ['石门村', '村规', '村规 / 说亲'];
+  expect(await rules()).toEqual(titles.map((title) => `${title} 设定/石门村.md`));
+});
+
+test('a faction and a foreshadow follow the rule for which they are named', async () => {
+  await lay({ '设定/铁雨帮.md': '# 铁雨帮\n控制旧码头。\n' });
+  await edit(
+    { path: '/archive/characters/factions', value: [{ key: 'a', label: '铁雨帮' }] },
+    { path: '/archive/plot/foreshadows', value: [{ title: '断臂', relatedSetting: '铁雨帮' }] },
+  );
+  const named = async () => {
+    const { characters, plot } = (await archive()) ?? {};
+    return [characters?.factions?.[0]?.label, plot?.foreshadows?.[0]?.relatedSetting];
+  };
+  await lay({ '设定/锈雨帮.md': '# 锈雨帮\n控制旧码头。\n' });
+  expect(await named()).toEqual(['锈雨帮', '锈雨帮']);
+  await edit({ path: '/archive/settings/rules[锈雨帮]/title', value: '灰雨帮' });
+  expect(await named()).toEqual(['灰雨帮', '灰雨帮']);
+});
+
+const votes = (...rows: readonly string[]) => ({
+  '人物.md': ['# 选手', '| 名次 | 姓名 | 公司 | 票数 |', '|--|--|--|--|', ...rows].join('\n'),
+});
+
+test.each([
+  [
+    'a table with new ranks and another name',
+    votes(
+      '| 1 | 贺南枝 | 星曜 | 1203 |',
+      '| 2 | 林阿椰 | 蓝鲸 | 870 |',
+      '| 3 | 苏荷 | 星曜 | 512 |',
+    ),
+    votes(
+      '| 1 | 贺南枝 | 星曜 | 2203 |',
+      '| 2 | 苏荷 | 星曜 | 1870 |',
+      '| 3 | 夏椰 | 蓝鲸 | 1512 |',
+    ),
+    '夏椰 记',
+  ],
+  [
+    'the section of somebody who goes',
+    { '人物.md': '# 人物\n## 王铁\n- 身份：医生\n\n常去林阿椰的面摊。\n## 沈砚\n- 身份：船长\n' },
+    { '人物.md': '# 人物\n## 沈砚\n- 身份：船长\n## 林阿椰\n- 身份：面摊老板\n' },
+    '林阿椰 记',
+  ],
+])('whom the agent has met in %s is who she was', async (_, before, after, known) => {
+  await lay(before);
+  const source = { file: '人物.md', heading: before['人物.md'].includes('票') ? '林阿椰' : '王铁' };
+  const value = { name: '林阿椰', arc: '记', source };
+  await edit({ path: '/archive/characters/roles[林阿椰]', op: 'merge', value });
+  await lay(after);
+  const roles = (await archive())?.characters?.roles?.map(({ name, arc }) => `${name} ${arc}`);
+  expect(roles).toContain(known);
+  expect(roles).not.toContain('王铁 undefined');
+});
+
+test('a position that a sentence still tells is not struck', async () => {
+  await lay({ '人物/沈砚.md': '# 沈砚\n- 身份：船长\n- 性格：话少\n' });
+  await lay({ '人物/沈砚.md': '# 沈砚\n- 性格：话少\n\n沈砚是渡鸦号的船长。\n' });
+  expect((await archive())?.characters?.roles?.[0]?.title).toBe('船长');
+  await lay({ '人物/沈砚.md': '# 沈砚\n- 性格：话少\n' });
+  expect((await archive())?.characters?.roles?.[0]).not.toHaveProperty('title');
+});
