@@ -18,6 +18,10 @@ export interface Entry {
   /** The text below it, but for headings and tables of people. */
   readonly body: string;
   readonly below: readonly Entry[];
+  /** Whether several people are told by it: it is nobody's name. */
+  readonly isPart?: boolean;
+  /** Whether the last look has found somebody in this place. */
+  readonly wasSomebody?: boolean;
 }
 
 /** 角色名称 is the 名称 of a person, and 角色 alone says as much. */

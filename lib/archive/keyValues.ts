@@ -11,7 +11,8 @@ const KEY_VALUE_LINE = /^[ \t>*-]*([^:：|]{1,40})[:：][ \t]*(.+)$/;
 
 /** The facts that a document states as "键：值" or in tables of two columns. */
 export function parseKeyValues(text: string): KeyValueRow[] {
-  return text.split(/\r?\n/).flatMap((line) => {
+  // Most lines state nothing, and are many.
+  return (text.match(/^.*[:：|].*$/gm) ?? []).flatMap((line) => {
     const cells = TABLE_ROW.exec(line);
     const [told, left = '', right = ''] = cells ?? KEY_VALUE_LINE.exec(line) ?? [];
     if (!told) return [];

@@ -1,7 +1,7 @@
 import { ROLE_KINDS } from '../../shared/characterGraph';
 import { groupBy } from '../../shared/groupBy';
 import { baseName, parentPath } from '../../shared/paths';
-import type { ArchiveRole, RoleKind } from '../../shared/records/archive';
+import type { ArchiveRole, RoleKind, Told } from '../../shared/records/archive';
 import { inBothWritings, simplified } from '../../shared/simplified';
 import { stripFrontMatter } from '../frontMatter';
 import { withShownLinks } from '../links';
@@ -26,7 +26,7 @@ import {
   readPersonHeadings,
   withoutPersonIds,
 } from './personNames';
-import { factsIn } from './told';
+import { factsIn, placeKey } from './told';
 
 // What stands below a heading, a line or a title decides what it is: facts make it somebody, and people with names of
 // their own make it a group. What stands below several people is a part of each description, and nobody's name.
@@ -40,6 +40,8 @@ const ROLE_FIELD_ALIASES = {
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
 const OTHER_NAMES = '真名 本名 原名 代号 化名 别名 艺名 法号 外号 绰号 称呼'.split(' ');
+
+const titleOfFile = (path: string) => stripFileExtension(baseName(path));
 
 /** A person, and all that one place says of this one. */
 interface Card {
@@ -80,24 +82,19 @@ const headingsBelow = ({ below }: Entry) => below.filter(({ form }) => form === 
 const textOf = (entry: Entry): string =>
   [entry.body, ...headingsBelow(entry).map(textOf)].join('\n');
 
-/** What several people are told by: it is a part of each description. */
-type Parts = ReadonlySet<string>;
-
-const isSection = ({ title }: Entry, parts: Parts): boolean =>
-  isPersonSection(plainTitle(title)) || parts.has(title);
+const isSection = ({ title, isPart = false }: Entry): boolean =>
+  isPart || isPersonSection(plainTitle(title));
 
 /** Swords and sects have these as well. */
 const OF_ANYTHING = /^(?:目标|名称|别名|原名|代号|称号|特[点征]|作用|[出登]场|相关.*)$/;
 
 /** What only a person has: a position, an age, a character, or a section about such things. */
-const isDescribed = ({ below }: Entry, parts: Parts): boolean =>
-  below.some((one) => !OF_ANYTHING.test(simplified(one.title)) && isSection(one, parts));
+const isDescribed = ({ below }: Entry): boolean =>
+  below.some((one) => !OF_ANYTHING.test(simplified(one.title)) && isSection(one));
 
 /** All that is said of one person in a place, but for whoever else stands below. */
-function factsOf(entry: Entry, parts: Parts): readonly KeyValueRow[] {
-  const own = headingsBelow(entry).filter(
-    (one) => isSection(one, parts) || namesIn(one.title).length === 0,
-  );
+function factsOf(entry: Entry): readonly KeyValueRow[] {
+  const own = headingsBelow(entry).filter((one) => isSection(one) || !namesIn(one.title)[0]);
   return parseKeyValues([entry.body, ...own.map(textOf)].join('\n'));
 }
 
@@ -114,10 +111,10 @@ const areRelations = (rows: readonly KeyValueRow[]): boolean =>
 const isOccupation = (text = '') => isPosition(text) && !isNearOne(text);
 
 /** Under a heading that names only a part, the name may stand in a row: "## 主角", then "姓名：陈默". */
-function cardsOf(entry: Entry, parts: Parts): Card[] {
+function cardsOf(entry: Entry): Card[] {
   const { form, title, source, body } = entry;
   const isHeading = form === 'heading';
-  const rows = factsOf(entry, parts);
+  const rows = factsOf(entry);
   const inRows = namesInRows(rows);
   const [firstLine = ''] = isHeading ? [] : body.split('\n', 1);
   // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon, "- 汉斯：猎人，爱喝酒" the position.
@@ -146,7 +143,7 @@ function cardsOf(entry: Entry, parts: Parts): Card[] {
       notes.some((note) => !isHeading || isUsualName(note)) ||
       isOccupation(heading.title) ||
       (form === 'row' && !areRelations(rows)) ||
-      isDescribed(entry, parts);
+      isDescribed(entry);
     return { role, text: textOf(entry), notes, isSure, place: isHeading ? 1 : 2 };
   });
 }
@@ -173,26 +170,27 @@ interface Reading {
 }
 const NOBODY: Reading = { own: [], below: [], isGroup: false };
 
-const isSure = (card: Card) => card.isSure;
 /** Nobody takes the name of such a person for the title of a section. */
 const isKnown = ({ isSure, role }: Card) => isSure || isUsualName(role.name);
 
-const isMemberList = ({ title }: Entry) =>
-  /(?:成员|名单|名录)$/.test(simplified(plainTitle(title)));
+const isMemberList = ({ title }: Entry) => /(?:成员|名[单單录錄])$/.test(plainTitle(title));
+
+/** Of several whom the last look has found in a list, one may be left. */
+const wasList = ({ below }: Entry) => below.some((one) => isLine(one) && one.wasSomebody);
 
 /** The people in the lines of a list. Where one line is a part of a description, they all are. */
-function readLines(lines: readonly Entry[], isOfPeople: boolean, parts: Parts): readonly Card[] {
-  if (lines.some((one) => isSection(one, parts))) return [];
+function readLines(lines: readonly Entry[], isOfPeople: boolean): readonly Card[] {
+  if (lines.some(isSection)) return [];
   // Names alone may as well be words: "怕黑".
-  const people = lines.flatMap((one) => readEntry(one, parts).own);
+  const people = lines.flatMap((one) => readEntry(one).own);
   if (!people.some(({ role, text }) => text.trim() || role.title)) return [];
   const known = people.filter((one) => isKnown(one) && !isNearOne(one.text.trim()));
   return isOfPeople || known.length * 2 >= people.length ? people : known;
 }
 
 /** The people below headings and in tables. Whatever may be somebody or a group is what all others beside it are. */
-function readHeadings(entries: readonly Entry[], parts: Parts): readonly Card[] {
-  const found = entries.map((one) => readEntry(one, parts));
+function readHeadings(entries: readonly Entry[]): readonly Card[] {
+  const found = entries.map(readEntry);
   const isGroupOr = (mayBe: boolean) => (one: Reading) =>
     one.isGroup || (mayBe && !one.own.some(isKnown));
   const areGroups =
@@ -207,36 +205,32 @@ function readHeadings(entries: readonly Entry[], parts: Parts): readonly Card[] 
 }
 
 /** Who stands below an entry, and whether that makes it a group: by its name, or because it is nobody and they are. */
-function readBelow(entry: Entry, name: string, parts: Parts): Omit<Reading, 'own'> {
+function readBelow(entry: Entry, name: string): Omit<Reading, 'own'> {
   const title = plainTitle(entry.title).replace(/[（(].*$/, '');
   const part = partOfMany(entry.title);
-  const isPerson = isDescribed(entry, parts);
+  const isPerson = isDescribed(entry);
   const isCalledSo = isGroup(title) || (part !== undefined && !isPerson);
-  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name, parts);
-  const others = readHeadings(
-    entry.below.filter((one) => !isLine(one)),
-    parts,
-  );
+  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name || wasList(entry));
+  const others = readHeadings(entry.below.filter((one) => !isLine(one)));
   const people = [...lines, ...others];
   if (entry.form === 'table') {
     // An empty one lacks only its people.
-    const isGroup = people.length === 0 || people.some(isSure);
+    const isGroup = people.length === 0 || people.some((card) => card.isSure);
     return { below: withWholeNames(people), isGroup };
   }
-  const isOfMany = people.some(isUsualName(name) ? isSure : isKnown);
+  const isOfMany = people.some((card) => card.isSure || (!isUsualName(name) && isKnown(card)));
   return {
     below: playing(part, people),
     isGroup: isCalledSo || (isOfMany && (!isPerson || entry.below.some(isMemberList))),
   };
 }
 
-function readEntry(entry: Entry, parts: Parts): Reading {
-  if (entry.form === 'fact' || isSection(entry, parts)) return NOBODY;
-  const tellsOfPeople = () => entry.below.some((one) => isDescribed(one, parts));
-  if (holdsNobody(plainTitle(entry.title)) && !tellsOfPeople()) return NOBODY;
+function readEntry(entry: Entry): Reading {
+  if (entry.form === 'fact' || isSection(entry)) return NOBODY;
+  if (holdsNobody(plainTitle(entry.title)) && !entry.below.some(isDescribed)) return NOBODY;
   const isAlone = entry.below.length === 0 && /row|line/.test(entry.form);
-  const own = cardsOf(entry, parts);
-  const reading = isAlone ? NOBODY : readBelow(entry, own[0]?.role.name ?? '', parts);
+  const own = cardsOf(entry);
+  const reading = isAlone ? NOBODY : readBelow(entry, own[0]?.role.name ?? '');
   if (entry.form !== 'line') return { ...reading, own };
   // A family may be listed as a tree, and so may people below the places where they live.
   const isPlace = entry.below.some(({ below }) => below.length > 0) && !own.some(isKnown);
@@ -255,8 +249,6 @@ const leadsFirst = (cards: readonly Card[]): readonly Card[] => {
   const isLead = ({ role, part }: Card) => Number((role.kind ?? part) === 'lead');
   return cards.toSorted((a, b) => isLead(b) - isLead(a));
 };
-
-const titleOfFile = (path: string) => stripFileExtension(baseName(path));
 
 export interface PeopleDocument {
   readonly path: string;
@@ -292,7 +284,7 @@ function topOf({ text, path: file }: PeopleDocument, read: ReadTitle): Entry {
   const tellsOfPeople = (node: HeadingNode) =>
     isGroup(plainTitle(node.title)) ||
     partOfMany(node.title) !== undefined ||
-    isDescribed(entryOf(node, read), new Set());
+    isDescribed(entryOf(node, read));
   const children = top ? [...top.children, ...nodes.slice(1).filter(tellsOfPeople)] : nodes;
   // Other programs keep facts above a document, of which those in Chinese are the author's.
   const facts =
@@ -313,60 +305,55 @@ const isAboutSeveral = ({ body }: Entry): boolean =>
   body.split('\n').filter((line) => FIRST_WORDS.exec(line)?.slice(1).some(isUsualName)).length > 1;
 
 /** The people of a document: the one whom it describes, or those below its headings, in its lists and tables. */
-function readDocument(top: Entry, parts: Parts, read: ReadTitle): readonly Card[] {
+function readDocument(top: Entry, read: ReadTitle): readonly Card[] {
   const { file } = top.source;
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
   const isForm = /模[板版]$/.test(titleOfFile(file));
   if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
   const part = partOfDocument(top.title, file);
-  const isPerson = isDescribed(top, parts);
-  const titles = [top.title, read(titleOfFile(file))];
+  const isPerson = isDescribed(top);
+  const titles = [...new Set([top.title, read(titleOfFile(file))])];
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
-  const { below, isGroup } = readBelow(top, ofTitle[0] ?? '', parts);
+  const { below, isGroup } = readBelow(top, ofTitle[0] ?? '');
+  const isList = !isPerson && wasList(top);
   // "人物卡" is the title of many, and of one.
   const isOfMany = isGroup && (!isPerson || below.length > 0);
   // Below 洛恩, 高中 and 白塔 are parts of a life, though they look like names.
   const mayBeParts = below.every(
     ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
   );
-  if (isOfMany && !(ofTitle[0] && mayBeParts)) return playing(part, below);
+  if (isList || (isOfMany && !(ofTitle[0] && mayBeParts))) return playing(part, below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
     (isPerson ? ofFile[0] : undefined) ??
-    (isPerson || below.length === 0 ? namesInRows(factsOf(top, parts))[0] : undefined);
+    (isPerson || below.length === 0 ? namesInRows(factsOf(top))[0] : undefined);
   if (!name) return isPerson && partOfMany(top.title) ? [] : playing(part, below);
   if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
-  const told = titles.flatMap((title) => cardsOf({ ...top, title, source }, parts));
+  const told = titles.flatMap((title) => cardsOf({ ...top, title, source }));
   const own = told.map((card): Card => ({ ...card, place: 0 }));
   return playing(part, own).filter(({ role }) => role.name === name);
 }
 
-const withAllBelow = (entry: Entry): readonly Entry[] => [
-  entry,
-  ...entry.below.flatMap(withAllBelow),
-];
+const allIn = (entry: Entry): readonly Entry[] => [entry, ...entry.below.flatMap(allIn)];
 
 /** 魔法 below 艾莉丝, and again below 凯恩, is no name. */
-function partsIn(tops: readonly Entry[]): Parts {
+function partsIn(tops: readonly Entry[]): ReadonlySet<string> {
   const titles = new Set(tops.flatMap(({ title, source }) => [title, titleOfFile(source.file)]));
   const mayBePart = (title: string) =>
     title !== '' &&
     !titles.has(title) &&
     !/[（(]/.test(title) &&
     !isUsualName(title) &&
-    ![isGroup, isPersonSection].some((isKnownAs) => isKnownAs(plainTitle(title)));
+    !isGroup(plainTitle(title));
   const below = tops
-    .flatMap(withAllBelow)
-    .flatMap((one) => one.below.map(({ title }) => ({ title, above: one.title })));
-  const repeated = [...groupBy(below, ({ title }) => title)].filter(
-    ([title, { length }]) => length > 1 && mayBePart(title),
-  );
-  const parts = repeated.filter(([, places]) => {
-    const people = new Set(places.flatMap(({ above }) => namesIn(above)[0] ?? []));
-    return people.size > 1;
+    .flatMap(allIn)
+    .flatMap((above) => above.below.map(({ title }) => ({ title, above: above.title })));
+  const parts = [...groupBy(below, ({ title }) => title)].filter(([title, places]) => {
+    if (places.length === 1 || !mayBePart(title)) return false;
+    return new Set(places.flatMap(({ above }) => namesIn(above)[0] ?? [])).size > 1;
   });
   return new Set(parts.map(([title]) => title));
 }
@@ -374,21 +361,16 @@ function partsIn(tops: readonly Entry[]): Parts {
 /** With all that the document says of somebody. */
 function withFacts({ role: own, text, part }: Card): ArchiveRole {
   const role = { ...(part && { kind: part }), ...own };
-  const lines = text.split('\n').map((line) => ({ line, rows: parseKeyValues(line) }));
-  const values = lines.flatMap(({ rows }) => rows.map(({ value }) => value));
-  const sentences = lines.flatMap(({ line, rows }) =>
-    rows.length > 0 || /^\s*[#|]/.test(line) ? [] : line,
-  );
+  const values = parseKeyValues(text).map(({ value }) => value);
+  const sentences = text.match(/^(?!\s*[#|])[^:：\n]+$/gm) ?? [];
   const facts = factsIn([role.title ?? '', ...values, ...sentences]);
   // A position alone may soon be that of somebody else.
   return facts && facts !== role.title ? { ...role, facts } : role;
 }
 
-const DRAMA_KIND_KEYS = ['归类', '类型', '角色类型', 'kind'];
-
 /** How a card says what part its person plays. */
 function partOf(card: string): Pick<ArchiveRole, 'kind' | 'status'> {
-  const label = firstValue(parseKeyValues(card), DRAMA_KIND_KEYS) ?? '';
+  const label = firstValue(parseKeyValues(card), ['归类', '类型', '角色类型', 'kind']) ?? '';
   const isIdea = simplified(label) === '构思';
   const kind = isIdea ? 'idea' : (partIn(label) ?? ROLE_KINDS.find((known) => known === label));
   if (kind) return { kind };
@@ -416,13 +398,24 @@ function otherNames(cards: readonly Card[]): ReadonlyMap<string, string> {
 }
 
 /** The people of all documents that tell of them. The cards of a short drama say what part each plays. */
-export function parsePeople(documents: readonly PeopleDocument[], isDrama = false): ArchiveRole[] {
+export function parsePeople(
+  documents: readonly PeopleDocument[],
+  isDrama = false,
+  told: readonly Told[] = [],
+): ArchiveRole[] {
   const areNumbered = documents.filter(({ path }) => hasPersonId(titleOfFile(path))).length > 1;
   const read: ReadTitle = isDrama || areNumbered ? withoutPersonIds : (title) => title;
   const tops = documents.map((document) => topOf(document, read));
   const parts = partsIn(tops);
-  const told = tops.flatMap((top) => {
-    const people = readDocument(top, parts, read);
+  const places = new Set(told.map(({ source }) => placeKey(source)));
+  const withKnown = (entry: Entry): Entry => ({
+    ...entry,
+    isPart: parts.has(entry.title),
+    wasSomebody: places.has(placeKey(entry.source)),
+    below: entry.below.map(withKnown),
+  });
+  const found = tops.flatMap((top) => {
+    const people = readDocument(withKnown(top), read);
     return isDrama ? people : leadsFirst(people);
   });
   // 康家/康家.md tells of the family when its people lie beside it.
@@ -431,17 +424,17 @@ export function parsePeople(documents: readonly PeopleDocument[], isDrama = fals
   const isFolder = (card: Card) =>
     !card.isSure &&
     baseName(folderOf(card)) === card.role.name &&
-    told.some((one) => one.role.name !== card.role.name && folderOf(one) === folderOf(card));
+    found.some((one) => one.role.name !== card.role.name && folderOf(one) === folderOf(card));
   // "- 远房表舅 周小兵" has two names, or one and something else.
   const isVague = ({ role, place, isSure }: Card) =>
     place === 2 && !isSure && /\p{Script=Han}\s+\p{Script=Han}/u.test(role.name);
   // "- 掌门：凌霄子" says what somebody is who is told of elsewhere.
-  const called = new Set(told.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
+  const called = new Set(found.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
   const isOther = ({ text, place }: Card) => place === 2 && called.has(text.trim());
-  const cards = told.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
+  const cards = found.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
   const names = otherNames(cards);
-  const people = groupBy(cards, ({ role }) => names.get(role.name) ?? role.name);
-  return [...people].flatMap(([name, own]) => {
+  const named = groupBy(cards, ({ role }) => names.get(role.name) ?? role.name);
+  return [...named].flatMap(([name, own]) => {
     const called = own.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]);
     const aliases = [...new Set(called)].filter((other) => other !== name);
     const roles = own

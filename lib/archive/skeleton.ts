@@ -167,10 +167,8 @@ async function buildNovelArchive(
   const rules = withOwnTitles(
     toWorldRules(ofWorld(noted)).filter((rule) => !isMapOrHistoryRule(rule)),
   );
-  const roles = parsePeople([
-    ...(await readPage('characters')),
-    ...sectionsOf('characters').map(documentOf),
-  ]);
+  const ofPeople = [...(await readPage('characters')), ...sectionsOf('characters').map(documentOf)];
+  const roles = parsePeople(ofPeople, false, told?.roles);
   const outlines = inOrderOfNumerals(pathsOfPage(documents, scene, 'plot'));
   const plot = (await readFilled(documents, outlines)).flatMap(headingsOf);
   const volumes = toPlotVolumes([...plot, ...sectionsOf('plot')]);
@@ -206,7 +204,7 @@ export const groupDramaDocuments = async ({ paths, read }: WorkDocuments) =>
 
 const DRAMA_RULES: readonly DramaRole[] = ['market', 'benchmark', 'story', 'scenes'];
 
-async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchive> {
+async function buildDramaArchive(documents: WorkDocuments, told?: ToldThings) {
   const groups = await groupDramaDocuments(documents);
   const readRoles = (...roles: readonly DramaRole[]) =>
     readFilled(
@@ -216,7 +214,7 @@ async function buildDramaArchive(documents: WorkDocuments): Promise<ProjectArchi
   const rules = (await readRoles(...DRAMA_RULES)).flatMap(({ text, path }) =>
     toWorldRules(parseNote(text, path), { withMainDetail: true }),
   );
-  const roles = parsePeople(await readRoles('characters'), true);
+  const roles = parsePeople(await readRoles('characters'), true, told?.roles);
   return {
     ...(rules.length > 0 && { settings: { rules } }),
     ...(roles.length > 0 && { characters: { roles } }),
@@ -243,7 +241,7 @@ export async function buildDomain(
   };
   if (sceneId === 'short-drama') {
     const profile = { name, ...(story && { oneLine: story, storyLine: story }), genre: '短剧' };
-    const archive = { profile, ...(await buildDramaArchive(documents)) };
+    const archive = { profile, ...(await buildDramaArchive(documents, told)) };
     return { ...record, archive, binding: { pages: {} }, todos: [] };
   }
   const archive = await buildNovelArchive(documents, told);

@@ -76,7 +76,7 @@ async function readPeople(root: string, domain: ProjectDomain): Promise<ArchiveR
     entries.map(async ({ relPath }) => ({ path: relPath, text: await documents.read(relPath) })),
   );
   const filled = read.filter(({ text }) => isFilledText(text));
-  return parsePeople(filled, isDrama);
+  return parsePeople(filled, isDrama, domain.told?.roles);
 }
 
 /** Empty while the archive knows nobody: a new project needs no reminder. */

@@ -62,7 +62,7 @@ function renamedAmong(
 
 /** Who has no place of one's own any more, and notes tell of under a former name: the author has taken the new one back. */
 function takenBack(met: readonly Met[], told: readonly Told[] = [], listed: Listed) {
-  const present = new Set(met.map(({ key }) => key));
+  const present = new Set(met.flatMap(({ key, thing }) => [key, thing.name]));
   const left = told.filter(({ key, dropped }) => !present.has(key) && !dropped);
   return left.flatMap((thing) => {
     const isListed = (name: string) =>

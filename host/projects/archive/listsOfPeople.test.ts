@@ -95,3 +95,18 @@ test('people of a team stay while a table has them, whatever document comes and 
   expect(await people()).toEqual(listed.sort());
   await deleteProject(id);
 });
+
+test('whoever is left alone in a list stays, and the list is nobody', async () => {
+  const { id, folderPath } = await createProject({ name: '山里小学' });
+  const [first, second] = ['人物/一年级.md', '人物/二年级.md'];
+  const left = '# 一年级\n- 狗剩：没有大名\n';
+  await writeDocuments(folderPath, { [first]: `${left}- 苗苗：五岁半\n` });
+  expect(await rescannedPeople(id)).toEqual([`狗剩 ${first}`, `苗苗 ${first}`]);
+  await writeDocuments(folderPath, {
+    [first]: left,
+    [second]: '# 二年级\n- 苗苗：五岁半\n- 豆豆：爱哭\n',
+  });
+  const people = [`狗剩 ${first}`, `苗苗 ${second}`, `豆豆 ${second}`];
+  expect(await rescannedPeople(id)).toEqual(people.sort());
+  await deleteProject(id);
+});
