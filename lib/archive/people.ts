@@ -95,7 +95,12 @@ const isDescribed = ({ below }: Entry): boolean =>
 /** All that is said of one person in a place, but for whoever else stands below. */
 function factsOf(entry: Entry): readonly KeyValueRow[] {
   const own = headingsBelow(entry).filter((one) => isSection(one) || !namesIn(one.title)[0]);
-  return parseKeyValues([entry.body, ...own.map(textOf)].join('\n'));
+  // A line alone below "## 身份" says as much as "身份：守桥人".
+  const stated = own.flatMap(({ title, body }) => {
+    const [line = '', ...more] = body.trim().split('\n');
+    return line && more.length === 0 ? `${plainTitle(title)}：${line}` : [];
+  });
+  return parseKeyValues([entry.body, ...stated, ...own.map(textOf)].join('\n'));
 }
 
 /** What tells the part of a person whose heading does not; short dramas call it 功能位. */

@@ -11,7 +11,14 @@ import type {
 import { renameForOthers } from './archivePaths';
 import { followSaid, saidOf } from './digest';
 import { ACT_MEMBERS, actsById, followVolumes, repeatedFacts } from './followVolumes';
-import { type Listed, type Place, placesOf, placesWith, withMentions } from './listed';
+import {
+  type Listed,
+  type Place,
+  placesOf,
+  placesSaying,
+  placesWith,
+  withMentions,
+} from './listed';
 import { asArchived, type Met, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton } from './merge';
 import type { Skeleton } from './skeleton';
@@ -84,7 +91,12 @@ function goAlong(met: readonly Met[], listed: Listed) {
     const named = placesOf({ ...thing, source: { ...before, heading: thing.name } }, listed);
     const isThere = ({ source }: Place) => source.file === before.file;
     if (headings.some(isThere)) return before;
-    const telling = [headings, named.filter((place) => place.trait), named];
+    const telling = [
+      headings,
+      named.filter((place) => place.trait),
+      named,
+      placesSaying(thing, listed),
+    ];
     const [place] = telling.find(({ length }) => length === 1) ?? [];
     return place?.source;
   };

@@ -70,6 +70,10 @@ export type Listed = ReadonlyMap<string, readonly Place[]>;
 export const placesWith = (name: string, listed: Listed): readonly Place[] =>
   listed.get(inOneWriting(name)) ?? [];
 
+/** Where notes say the same, whatever heading it stands below now. A word or two may be said of anything. */
+export const placesSaying = ({ trait = '' }: Told, listed: Listed): readonly Place[] =>
+  trait.length > 5 ? placesWith(trait, listed) : [];
+
 /**
  * Where all notes list these things, also those that feed no page. A drama's delivery repeats its people, and
  * its source has others.
@@ -80,7 +84,8 @@ export async function readListed(
   things: readonly Told[],
 ): Promise<Listed> {
   const former = things.flatMap(({ formerly = [] }) => formerly.map(inOneWriting));
-  const known = new Set([...things.flatMap(namesOf), ...former]);
+  const told = things.flatMap(({ trait }) => (trait ? inOneWriting(trait) : []));
+  const known = new Set([...things.flatMap(namesOf), ...former, ...told]);
   const roles = isDrama && (await groupDramaDocuments(documents));
   const apart = roles ? [...roles.delivery, ...roles.source] : [];
   const others = new Set(apart.map(({ path }) => path));

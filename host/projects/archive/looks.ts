@@ -15,7 +15,7 @@ import type {
   WorldRule,
 } from '../../../shared/records/archive';
 import { followNamesAndPlaces } from './follow';
-import { isListed, type Place, placesWith } from './listed';
+import { isListed, type Place, placesSaying, placesWith } from './listed';
 import { asArchived, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton, withCharacterVisuals } from './merge';
 import { withTold } from './olderArchive';
@@ -224,6 +224,13 @@ export function arrangeAsDocuments(stored: ProjectDomain, documents: Skeleton): 
       // A table tells what the agent has read in it, and not what stood in a document of one's own.
       const facts = [row.name && row.title, row.motivation, one?.facts ?? one?.trait].join('\n');
       if (!one || (!isTitle && isListed({ ...one, facts, source }, skeleton.listed))) return false;
+      // A rule stays with the text of its sections. What is told of a person may be told of the next one too.
+      const isOfRow = ({ key, below }: Told) => key === keyOf(row) || below === one.name;
+      if (
+        list === 'rules' &&
+        gone.some((thing) => isOfRow(thing) && placesSaying(thing, skeleton.listed).length > 0)
+      )
+        return false;
       const rule = list === 'rules' && settings?.rules?.find(({ title }) => title === row.title);
       const { acts = [], ...itself } = row;
       dropped.set(one, rule || itself);

@@ -29,8 +29,14 @@ export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectD
   const isLine = (part: PlotAct) =>
     !titled.has(actName(part)) &&
     (names.has(actName(part)) || (isCounted(part) && places.has(placeKey(part.source))));
+  // What stands over a list of acts is none itself.
+  const lists = new Set(
+    all.filter((part) => !isHeading(part) && isLine(part)).map(({ source }) => placeKey(source)),
+  );
+  const isAct = (part: PlotAct) =>
+    isHeading(part) ? !lists.has(placeKey(part.source)) : isLine(part);
   const outlined = plot.volumes.map(({ id, outline = [] }) => {
-    const parts = outline.filter((part) => isHeading(part) || isLine(part));
+    const parts = outline.filter(isAct);
     return { id, acts: [...groupBy(parts, actName).values()].flatMap(([first]) => first ?? []) };
   });
   const met = knowAgain(thingsIn({ plot: { volumes: outlined } }).acts, left);
