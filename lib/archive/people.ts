@@ -15,6 +15,7 @@ import {
   isGroup,
   isNearOne,
   isPart,
+  isPersonName,
   isPersonSection,
   isPosition,
   isUsualName,
@@ -26,7 +27,7 @@ import {
   readPersonHeadings,
   withoutPersonIds,
 } from './personNames';
-import { factsIn, placeKey } from './told';
+import { contradict, factsIn, placeKey } from './told';
 
 // What stands below a heading, a line or a title decides what it is: facts make it somebody, and people with names of
 // their own make it a group. What stands below several people is a part of each description, and nobody's name.
@@ -49,6 +50,8 @@ interface Card {
   readonly text: string;
   /** What everybody plays in its document, or below its heading. */
   readonly part?: RoleKind;
+  /** The nearest heading above that names neither somebody nor people in general: a family, or a village. */
+  readonly group?: string;
   /** What stands in brackets may be another name. */
   readonly notes: readonly string[];
   /** Whether more than the place tells that this is somebody. */
@@ -57,9 +60,11 @@ interface Card {
   readonly place: 0 | 1 | 2;
 }
 
-/** The part that stands nearest above a person counts. */
-const playing = (part: RoleKind | undefined, cards: readonly Card[]): Card[] =>
-  cards.map((card) => ({ ...(part && { part }), ...card }));
+/** What stands nearest above a person counts. */
+function playing(part: RoleKind | undefined, title: string, cards: readonly Card[]): Card[] {
+  const above = { ...(part && { part }), ...(isPersonName(title) && { group: title }) };
+  return cards.map((card) => ({ ...above, ...card }));
+}
 
 /** The real one first. Prisoners and players may have nothing but a number. */
 const namesInRows = (rows: readonly KeyValueRow[]): readonly string[] =>
@@ -153,18 +158,27 @@ function cardsOf(entry: Entry): Card[] {
   });
 }
 
-/** "约翰（大副）" and "约翰（修士）" of one table are two, each with a position of his own. */
-function withWholeNames(cards: readonly Card[]): readonly Card[] {
-  const wholeOf = ({ role, notes }: Card) => (notes[0] ? `${role.name}（${notes[0]}）` : role.name);
+/** Where two bear one name, each with a position of his own, they are known by what else is told of them. */
+function withWholeNames(cards: readonly Card[], noteOf: (card: Card) => string | undefined) {
   const named = groupBy(cards, ({ role }) => role.name);
   return cards.map((card) => {
-    const { role } = card;
-    const whole = wholeOf(card);
-    const isOther = (one: Card) => wholeOf(one) !== whole && one.role.title !== role.title;
-    if (!named.get(role.name)?.some(isOther) || !role.source) return card;
-    return { ...card, role: { ...role, name: whole, source: { ...role.source, heading: whole } } };
+    const { role, notes } = card;
+    const note = noteOf(card);
+    const isOther = (one: Card) =>
+      ![note, undefined].includes(noteOf(one)) &&
+      contradict({ trait: role.title }, { trait: one.role.title });
+    if (!note || !role.source || !named.get(role.name)?.some(isOther)) return card;
+    const name = `${role.name}（${note}）`;
+    const heading = notes.includes(note) ? name : role.source.heading;
+    return { ...card, role: { ...role, name, source: { ...role.source, heading } } };
   });
 }
+
+/** "约翰（大副）" and "约翰（修士）" of one table are two. */
+const firstNote = ({ notes: [note = ''] }: Card) => note;
+/** Each village has a 村长 of its own, and each family a 王氏. */
+const groupOfOffice = ({ role: { name }, place, group }: Card) =>
+  place === 2 && (isPosition(name) || /^.氏$/.test(name)) ? group : undefined;
 
 /** What an entry is, by what stands below it. */
 interface Reading {
@@ -221,11 +235,11 @@ function readBelow(entry: Entry, name: string): Omit<Reading, 'own'> {
   if (entry.form === 'table') {
     // An empty one lacks only its people.
     const isGroup = people.length === 0 || people.some((card) => card.isSure);
-    return { below: withWholeNames(people), isGroup };
+    return { below: withWholeNames(people, firstNote), isGroup };
   }
   const isOfMany = people.some((card) => card.isSure || (!isUsualName(name) && isKnown(card)));
   return {
-    below: playing(part, people),
+    below: playing(part, title, people),
     isGroup: isCalledSo || (isOfMany && (!isPerson || entry.below.some(isMemberList))),
   };
 }
@@ -328,18 +342,20 @@ function readDocument(top: Entry, read: ReadTitle): readonly Card[] {
   const mayBeParts = below.every(
     ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
   );
-  if (isList || (isOfMany && !(ofTitle[0] && mayBeParts))) return playing(part, below);
+  if (isList || (isOfMany && !(ofTitle[0] && mayBeParts)))
+    return playing(part, plainTitle(top.title), below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
     (isPerson ? ofFile[0] : undefined) ??
     (isPerson || below.length === 0 ? namesInRows(factsOf(top))[0] : undefined);
-  if (!name) return isPerson && partOfMany(top.title) ? [] : playing(part, below);
+  if (!name)
+    return isPerson && partOfMany(top.title) ? [] : playing(part, plainTitle(top.title), below);
   if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
   const told = titles.flatMap((title) => cardsOf({ ...top, title, source }));
   const own = told.map((card): Card => ({ ...card, place: 0 }));
-  return playing(part, own).filter(({ role }) => role.name === name);
+  return playing(part, '', own).filter(({ role }) => role.name === name);
 }
 
 const allIn = (entry: Entry): readonly Entry[] => [entry, ...entry.below.flatMap(allIn)];
@@ -436,7 +452,8 @@ export function parsePeople(
   // "- 掌门：凌霄子" says what somebody is who is told of elsewhere.
   const called = new Set(found.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
   const isOther = ({ text, place }: Card) => place === 2 && called.has(text.trim());
-  const cards = found.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
+  const people = found.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
+  const cards = withWholeNames(people, groupOfOffice);
   const names = otherNames(cards);
   const named = groupBy(cards, ({ role }) => names.get(role.name) ?? role.name);
   return [...named].flatMap(([name, own]) => {

@@ -96,17 +96,32 @@ test('people of a team stay while a table has them, whatever document comes and 
   await deleteProject(id);
 });
 
-test('whoever is left alone in a list stays, and the list is nobody', async () => {
-  const { id, folderPath } = await createProject({ name: '山里小学' });
+test('who is left alone in a list stays, and each list has a 村长 of its own while both are told', async () => {
+  const { id, folderPath } = await createProject({ name: '两个村' });
   const [first, second] = ['人物/一年级.md', '人物/二年级.md'];
-  const left = '# 一年级\n- 狗剩：没有大名\n';
-  await writeDocuments(folderPath, { [first]: `${left}- 苗苗：五岁半\n` });
-  expect(await rescannedPeople(id)).toEqual([`狗剩 ${first}`, `苗苗 ${first}`]);
+  const table = (position: string) => `| 姓名 | 身份 |\n|-|-|\n| 村长 | ${position} |\n`;
   await writeDocuments(folderPath, {
-    [first]: left,
-    [second]: '# 二年级\n- 苗苗：五岁半\n- 豆豆：爱哭\n',
+    [first]: '# 一年级\n- 苗苗：五岁半\n- 狗剩：没有大名\n',
+    '人物/纸人村.md': `# 纸人村\n${table('活的纸人')}`,
   });
-  const people = [`狗剩 ${first}`, `苗苗 ${second}`, `豆豆 ${second}`];
-  expect(await rescannedPeople(id)).toEqual(people.sort());
+  const before = [`村长 人物/纸人村.md`, `狗剩 ${first}`, `苗苗 ${first}`];
+  expect(await rescannedPeople(id)).toEqual(before.sort());
+  const arc = '被点上眼睛';
+  const edits = [{ path: '/archive/characters/roles[村长]', op: 'merge', value: { arc } }];
+  await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
+
+  await writeDocuments(folderPath, {
+    [first]: '# 一年级\n- 狗剩：没有大名\n',
+    [second]: '# 二年级\n- 苗苗：五岁半\n- 豆豆：爱哭\n',
+    '人物/雾村.md': `# 雾村\n${table('老猎户')}`,
+  });
+  const pupils = [`狗剩 ${first}`, `苗苗 ${second}`, `豆豆 ${second}`];
+  const both = ['村长（纸人村） 人物/纸人村.md', '村长（雾村） 人物/雾村.md'];
+  expect(await rescannedPeople(id)).toEqual([...pupils, ...both].sort());
+
+  await rm(join(folderPath, '人物/纸人村.md'));
+  expect(await rescannedPeople(id)).toEqual([...pupils, '村长 人物/雾村.md'].sort());
+  const { characters } = (await readProjectDomain(id)).domain?.archive ?? {};
+  expect(characters?.roles?.some((role) => role.arc === arc)).toBe(false);
   await deleteProject(id);
 });
