@@ -466,6 +466,13 @@ test.each([
   expect(person).toEqual({ name, ...expected });
 });
 
+test('a section of one line says as much as a line with its name', () => {
+  const text = '# 洛恩\n## 身份\n领队\n## 动机\n找到父亲。\n## 弧光\n先逃。\n后来留下。';
+  const [role] = parseCharacters(text, '人物库/洛恩.md');
+  expect(role).toMatchObject({ title: '领队', motivation: '找到父亲。' });
+  expect(role).not.toHaveProperty('arc');
+});
+
 test('an index gives one person for each name, leads first, without sections that hold none', () => {
   const index = lines(
     '# 角色库',

@@ -36,7 +36,10 @@ function volumeIn(volume: PlotVolume): Told {
   const told = acts.filter(({ source }) => source);
   // An outline of the whole work may stand behind any volume.
   const own = docs.filter((doc) => volumeNumberAt(doc.source) === volumeNumberAt(source));
-  const notes = own.flatMap(({ note, sections = [] }) => [note, ...sections.map((one) => one.note)]);
+  const notes = own.flatMap(({ note, sections = [] }) => [
+    note,
+    ...sections.map((one) => one.note),
+  ]);
   const trait = [...told.map(actName), ...notes].filter(Boolean).join('\n');
   const called = volumeName(volume);
   const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;

@@ -152,3 +152,24 @@ test('a volume that the agent has read in a table is the same once it has a head
     ['卷二', '守城', 'a'],
   ]);
 });
+
+test('a volume whose text stands below headings is known in another place by another name', async () => {
+  const lay = (...names: readonly string[]) =>
+    write(
+      Object.fromEntries(
+        names.map((name, at) => [
+          `大纲/卷${at + 1}.md`,
+          `# 第${at + 1}卷 ${name}\n## 主要剧情\n${name === '开锣' ? '新班进城。' : '督军点了一出折子戏。'}\n`,
+        ]),
+      ),
+    );
+  await lay('开锣', '堂会');
+  await refreshProjectDomain(project.id);
+  await report({ volumes: [{ id: 'vol1' }, { id: 'vol2', goal: '拒唱' }] });
+  await lay('别姬', '开锣');
+  await rescanProjectDomain(project.id);
+  expect((await volumes())?.map(({ title, goal }) => [title, goal])).toEqual([
+    ['卷1', '拒唱'],
+    ['卷2', undefined],
+  ]);
+});

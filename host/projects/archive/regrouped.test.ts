@@ -106,6 +106,13 @@ test('rules that the agent has made of sections stay when their document is spli
   expect(await rules()).toEqual(titles.map((title) => `${title} 设定/领地.md`));
 });
 
+test('a rule stays while any note says what it said, whatever the note and the heading are called', async () => {
+  const frozen = '遇热苏醒，寄生在人的神经里。';
+  await lay({ '设定/东站.md': `# 站规\n两人同行。\n# 冰下生物\n${frozen}` });
+  await lay({ '设定/东站.md': '# 站规\n两人同行。', '雪衣.md': `# 雪衣\n${frozen}` });
+  expect(await rules()).toEqual(['站规 设定/东站.md', '冰下生物 雪衣.md']);
+});
+
 test('a rule that loses its last part has none', async () => {
   await lay({ '设定/法术.md': magic(moon) });
   await lay({ '设定/法术.md': magic() });
