@@ -37,7 +37,7 @@ const POSITION = ['定位', '角色定位', '人物定位'];
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
   title: ['身份', '身分', ...POSITION, '头衔', '职业', '职务', '职位', 'title'],
-  motivation: ['动机', '目标', '诉求', '欲望', '要什么', 'motivation'],
+  motivation: ['动机', '目标', '诉求', '欲望', '想要', '要什么', '想要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
 const OTHER_NAMES = '真名 本名 原名 代号 化名 别名 艺名 法号 外号 绰号 称呼'.split(' ');

@@ -91,7 +91,7 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildProjectSiteBase(project, stored);
-    const followed = lookAtDocuments(stored, skeleton);
+    const followed = await lookAtDocuments(stored, skeleton);
     await letOthersIn();
     return arrangeAsDocuments(followed, skeleton);
   }).finally(() => notifyDomainRefreshing(project.id, false));
@@ -109,7 +109,7 @@ async function buildOrFollow(project: ProjectRecord) {
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;
-    const looked = lookAtDocuments(stored, skeleton);
+    const looked = await lookAtDocuments(stored, skeleton);
     // Whatever a drama's documents say of people and rules holds at once.
     const isDrama = project.scene === 'short-drama';
     const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;

@@ -8,7 +8,7 @@ import {
 import { contradict, hasOwnDocument, likeness } from '../../../lib/archive/told';
 import { withoutLinks } from '../../../lib/links';
 import { stripFileExtension } from '../../../lib/manuscript';
-import { letOthersIn, mapInPieces } from '../../../shared/breathe';
+import { createBreather, letOthersIn, mapInPieces } from '../../../shared/breathe';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import { groupBy } from '../../../shared/groupBy';
 import { baseName } from '../../../shared/paths';
@@ -74,40 +74,48 @@ export const placesWith = (name: string, listed: Listed): readonly Place[] =>
 export const placesSaying = ({ trait = '' }: Told, listed: Listed): readonly Place[] =>
   trait.length > 5 ? placesWith(trait, listed) : [];
 
-/**
- * Where all notes list these things, also those that feed no page. A drama's delivery repeats its people, and
- * its source has others.
- */
-export async function readListed(
+/** All notes of a work, also those that feed no page. A drama's delivery repeats its people, and its source has others. */
+export async function readNotes(
   documents: WorkDocuments,
   isDrama: boolean,
-  things: readonly Told[],
-): Promise<Listed> {
-  const former = things.flatMap(({ formerly = [] }) => formerly.map(inOneWriting));
-  const told = things.flatMap(({ trait }) => (trait ? inOneWriting(trait) : []));
-  const known = new Set([...things.flatMap(namesOf), ...former, ...told]);
+): Promise<ReadonlyMap<string, string>> {
   const roles = isDrama && (await groupDramaDocuments(documents));
   const apart = roles ? [...roles.delivery, ...roles.source] : [];
   const others = new Set(apart.map(({ path }) => path));
-  const notes = documents.paths.filter(
-    (path) =>
-      isTextDocument(path) &&
-      !others.has(path) &&
-      !isOldDraft(path) &&
-      !path.startsWith(`${REFERENCE_FOLDER}/`) &&
-      classifyProjectFile(path) !== 'manuscript',
-  );
-  const listed = await mapWithConcurrency(notes, 8, async (path) => {
-    const text = withoutBold(withoutLinks(await documents.read(path)));
-    await letOthersIn();
-    let heading = stripFileExtension(baseName(path));
-    const places = await mapInPieces(text.split('\n'), (line) => {
-      heading = /^\s*#{1,6}\s+(\S.*)$/.exec(line)?.[1]?.replace(MARKS_BEHIND, '') ?? heading;
-      return listedIn(inOneWriting(line), { file: path, heading }, known);
-    });
-    return places.flat();
+  const isNote = (path: string) =>
+    isTextDocument(path) &&
+    !others.has(path) &&
+    !isOldDraft(path) &&
+    !path.startsWith(`${REFERENCE_FOLDER}/`) &&
+    classifyProjectFile(path) !== 'manuscript';
+  const notes = await mapInPieces(documents.paths, (path) => (isNote(path) ? path : []));
+  const texts = await mapWithConcurrency(notes.flat(), 8, async (path) => {
+    const text = await documents.read(path);
+    return [path, text] as const;
   });
-  return groupBy(listed.flat(), ({ name }) => name);
+  return new Map(texts);
+}
+
+/** Where notes list these things. */
+export async function listIn(
+  notes: ReadonlyMap<string, string>,
+  things: readonly Told[],
+): Promise<Listed> {
+  await letOthersIn();
+  const former = things.flatMap(({ formerly = [] }) => formerly.map(inOneWriting));
+  const told = things.flatMap(({ trait }) => (trait ? inOneWriting(trait) : []));
+  const known = new Set([...things.flatMap(namesOf), ...former, ...told]);
+  const breathe = createBreather();
+  const listed: Place[] = [];
+  for (const [file, text] of notes) {
+    let heading = stripFileExtension(baseName(file));
+    for (const line of withoutBold(withoutLinks(text)).split('\n')) {
+      await breathe();
+      heading = /^\s*#{1,6}\s+(\S.*)$/.exec(line)?.[1]?.replace(MARKS_BEHIND, '') ?? heading;
+      if (line) listed.push(...listedIn(inOneWriting(line), { file, heading }, known));
+    }
+  }
+  return groupBy(listed, ({ name }) => name);
 }
 
 const saysOther = (thing: Told, { trait, facts }: Place) =>

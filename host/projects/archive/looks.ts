@@ -2,6 +2,7 @@ import { followFiles, newNumbers } from '../../../lib/archive/chapters';
 import { inOrderOfNumbers, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { inPlainList, readTitle, withPartsBelow } from '../../../lib/archive/ruleParts';
 import { inEachList, placeKey, rememberGone, thingsIn } from '../../../lib/archive/told';
+import { letOthersIn } from '../../../shared/breathe';
 import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
@@ -157,8 +158,14 @@ export const settleReports = (domain: ProjectDomain, skeleton: Skeleton): Projec
   );
 
 /** A look while no agent reports. */
-export const lookAtDocuments = (stored: ProjectDomain | null, skeleton: Skeleton): ProjectDomain =>
-  followDocuments(extendFromSkeleton(stored, skeleton), skeleton);
+export async function lookAtDocuments(
+  stored: ProjectDomain | null,
+  skeleton: Skeleton,
+): Promise<ProjectDomain> {
+  const extended = extendFromSkeleton(stored, skeleton);
+  await letOthersIn();
+  return followDocuments(extended, skeleton);
+}
 
 type Row = Partial<PlotVolume & PlotAct & ArchiveRole & WorldRule>;
 

@@ -160,7 +160,7 @@ async function playHistory(seed: number): Promise<void> {
     return applyProjectSiteEdits(domain, edits).domain as unknown as ProjectDomain;
   };
 
-  let domain = lookAtDocuments(null, await readDocuments(work));
+  let domain = await lookAtDocuments(null, await readDocuments(work));
   const terms = work.terms.map(({ name }) => ({ title: name, source: TABLE }));
   domain = applyProjectSiteEdits(domain, [
     { path: `/archive/settings/rules[${TABLE.heading}]`, op: 'delete' },
@@ -170,11 +170,11 @@ async function playHistory(seed: number): Promise<void> {
     domain = record(domain);
     const undo = change();
     if (random(3) === 0) {
-      domain = lookAtDocuments(domain, await readDocuments(work));
+      domain = await lookAtDocuments(domain, await readDocuments(work));
       undo();
     }
     const documents = await readDocuments(work);
-    domain = lookAtDocuments(domain, documents);
+    domain = await lookAtDocuments(domain, documents);
     if (random(3) === 0) domain = arrangeAsDocuments(domain, documents);
     const names = new Set(everything().map(({ name }) => name));
     const marks = rowsOf(domain.archive).filter(({ name = '', mark }) => mark && names.has(name));

@@ -8,7 +8,7 @@ import { decodeDocument } from '../../disk/documents';
 import { isMissing } from '../../disk/existence';
 import { readWorkFile } from '../../disk/workFiles';
 import { writtenStory } from '../placeholders';
-import { type Listed, readListed } from './listed';
+import { type Listed, listIn, readNotes } from './listed';
 import { listProjectPaths } from './projectScan';
 
 /** The documents of a folder. Whoever builds on them can ask whether all could be read. */
@@ -57,10 +57,12 @@ export async function buildProjectSiteBase(
   const documents = await documentsOf(folderPath);
   const work = { name, scene, story: writtenStory(description) };
   const domain = await buildDomain(work, documents, stored?.told);
+  await letOthersIn();
+  const notes = await readNotes(documents, scene === 'short-drama');
   const list = (archive: ProjectArchive = {}) => {
     const things = [thingsIn(domain.archive), thingsIn(archive), stored?.told ?? {}];
     const all = things.flatMap((lists) => Object.values<readonly Told[]>(lists).flat());
-    return readListed(documents, scene === 'short-drama', all);
+    return listIn(notes, all);
   };
   const listed = await list(stored?.archive);
   await letOthersIn();
