@@ -173,3 +173,27 @@ test('a volume whose text stands below headings is known in another place by ano
     ['卷2', undefined],
   ]);
 });
+
+test('acts that the agent has made of lines go along with these, and with the heading above them', async () => {
+  const lay = (...parts: readonly string[]) =>
+    write({ '大纲.md': `# 大纲\n${parts.map((part) => `## ${part}\n`).join('')}` });
+  const shown = async () =>
+    (await volumes())?.map(({ acts = [] }) =>
+      acts.map(({ title, source }) => `${title} ${source?.heading}`),
+    );
+  await lay('第一卷 登岛\n- 上岛', '第二卷 沉船\n- 桅杆露出来', '第三卷 雾起\n- 雾把码头吞了');
+  await refreshProjectDomain(project.id);
+  const act = (id: string, title: string, note: string, heading: string) => ({
+    id,
+    acts: [{ id: `${id}-act1`, title, note, source: { file: '大纲.md', heading } }],
+  });
+  const told = [
+    act('vol2', '桅杆', '桅杆露出来', '第二卷 沉船'),
+    act('vol3', '吞港', '雾把码头吞了', '第三卷 雾起'),
+  ];
+  await report({ volumes: [{ id: 'vol1' }, ...told] });
+  await lay('第一卷 登岛\n- 上岛', '第二卷 沉船（21-40章）\n- 桅杆露出来\n- 雾把码头吞了');
+  await rescanProjectDomain(project.id);
+  const heading = '第二卷 沉船（21-40章）';
+  expect(await shown()).toEqual([[], [`桅杆 ${heading}`, `吞港 ${heading}`]]);
+});

@@ -5,6 +5,7 @@ import {
   volumeNumber,
 } from '../../../lib/archive/plotVolumes';
 import { placeKey } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
 import type {
   PlotAct,
   PlotDoc,
@@ -36,16 +37,34 @@ function followActs(
   volumes: readonly PlotVolume[],
   met: MetDocuments,
   read: ReadonlyMap<string, PlotAct>,
+  outlines: ReadonlyMap<string, PlotVolume>,
 ) {
   const known = new Map(met.acts.map((one) => [one.key, one]));
   const ids = new Set<unknown>(volumes.map(({ id }) => id));
+  // What the agent has made an act may be a line of the outline, and go along with it.
+  const lines = groupBy(
+    met.volumes.flatMap(({ thing, key }) =>
+      (outlines.get(thing.key)?.outline ?? []).flatMap(({ title, note, source }) =>
+        [title, note].map((text) => ({ text, volume: key, source })),
+      ),
+    ),
+    ({ text }) => text,
+  );
+  const withItsLine = (id: string, row: PlotAct) => {
+    const told = (row.note && lines.get(row.note)) || [];
+    const [line] = told.some(({ volume }) => volume === id) ? [] : told;
+    return line
+      ? { volume: line.volume, row: { ...row, source: line.source } }
+      : { volume: id, row };
+  };
   const placed = volumes.flatMap(({ id, acts = [] }) =>
     acts.map((act) => {
       const { thing, former } = known.get(act.id) ?? {};
       // The agent may have put an act elsewhere: only what is new in the documents changes it.
       const isMoved = former && former.within !== thing?.within && ids.has(thing?.within);
-      const row = thing ? followAct(act, thing, former, read.get(act.id)) : act;
-      return { volume: isMoved ? thing?.within : id, row };
+      if (!thing) return withItsLine(id, act);
+      const row = followAct(act, thing, former, read.get(act.id));
+      return { volume: isMoved ? thing.within : id, row };
     }),
   );
   const order = [...read.keys()];
@@ -98,7 +117,7 @@ export function followVolumes(
 ): readonly PlotVolume[] {
   const rows = archive.plot?.volumes ?? [];
   const documented = actsById(read);
-  const actsOf = followActs(rows, met, documented);
+  const actsOf = followActs(rows, met, documented, outlines);
   const metAs = new Map(met.volumes.map((one) => [one.key, one]));
   const gone = new Set(told?.acts.map(({ key }) => key).filter((id) => !documented.has(id)));
   /** "幕1-2 勘验" says where the act stands. What the documents no longer tell of stands nowhere. */
