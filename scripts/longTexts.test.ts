@@ -20,8 +20,8 @@ const SIGNS = [
   '才能',
   'EP',
 ];
-/** It has to name each folder of a path in full. */
-const FREE = ['ancestorDirectories'];
+/** The one has to name each folder of a path in full, the other reads only the program's own patterns. */
+const FREE = ['ancestorDirectories', 'inBothWritings'];
 
 const REMEDY =
   'From each of these signs a pattern reads all that follow. Let it begin where none stands before, (?<!x)x+$, or end at its own first sign, [^[\\]]*, or bound it, x{0,99}.';
