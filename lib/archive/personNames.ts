@@ -54,9 +54,11 @@ const NEAR_ONE = anyOf(`妈妈 母亲 爸爸 父亲 父母 老爹 老娘 爷爷 
     哥哥 姐姐 弟弟 妹妹 大哥 大姐 兄弟 姐妹 儿子 女儿 儿媳 女婿 孙子 孙女 孩子 家人 丈夫 老公 妻子 老婆 婆婆 公公 岳父 岳母 丈母娘
     [前现]任 前[夫妻] 前?[男女]友 未婚[夫妻] 叔叔 伯父 舅舅 舅妈 姑姑 姑妈 [小阿]姨 姨妈 婶婶
     闺蜜 朋友 好友 发小 死党 青梅 竹马 同学 室友 同事 邻居 老师 [大二三四小]?师[父傅尊祖叔伯兄姐弟妹娘] 徒弟`);
-const NEAR_ONE_ALONE = inBothWritings(`^[\\u4e00-\\u9fff]?${NEAR_ONE}$`);
+/** 二叔叔 is somebody's, and 孟婆婆 has a name. */
+const WHICH_ONE = '[大小老二三四五六七八九亲干表堂继养曾太远姑舅姨外]?';
+const NEAR_ONE_ALONE = inBothWritings(`^${WHICH_ONE}${NEAR_ONE}$`);
 /** "爷爷 周满仓" says who somebody is before the name, as "爷爷：周满仓" does. */
-const NEAR_ONE_BEFORE = inBothWritings(`^([\\u4e00-\\u9fff]?${NEAR_ONE})\\s+(?=[\\u4e00-\\u9fff])`);
+const NEAR_ONE_BEFORE = inBothWritings(`^(${WHICH_ONE}${NEAR_ONE})\\s+(?=[\\u4e00-\\u9fff])`);
 
 /** "女主妈妈" is somebody else than the lead. */
 const RELATION = `${PART}\\s*的?(?:${NEAR_ONE}|[爸妈爹娘哥姐弟妹](?![^\\s:：（(,，]))`;

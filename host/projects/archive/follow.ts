@@ -47,7 +47,9 @@ function namesNow(
     const isFree =
       next === undefined ||
       (readTitle(next).below === undefined && canStandBelow(key, rule as Met));
-    return titleBelow(below === stood && isFree ? next : below, name);
+    // The agent has put others in place of the rule, and its new section stands beside these.
+    const own = former || isFree ? below : undefined;
+    return titleBelow(below === stood && isFree ? next : own, name);
   };
   return nameOf;
 }

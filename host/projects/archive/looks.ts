@@ -268,6 +268,11 @@ export function arrangeAsDocuments(stored: ProjectDomain, documents: Skeleton): 
       (list === 'rules' && scattered.has(row.title ?? '')) ||
       chosen.has(belowOf(row) ?? '');
     const kept = read.filter((row) => known.has(keyOf(row)) || !isReplaced(row));
+    if (list === 'acts') {
+      const places = new Map(kept.map((row) => [keyOf(row), row]));
+      const standing = rows.filter((row) => places.has(keyOf(row)) || own.includes(row));
+      return insertRows(kept, standing, (row) => places.get(keyOf(row)));
+    }
     const isMixed = (row: T) => chosen.has(belowOf(row) ?? '');
     const others = new Map([...own, ...kept.filter(isMixed)].map((row) => [keyOf(row), row]));
     return [

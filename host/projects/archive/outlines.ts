@@ -21,6 +21,7 @@ export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectD
   const documented = new Set(knowAgain(thingsIn(domain.archive).acts, known).values());
   const left = known.filter((act) => !documented.has(act));
   const names = new Set(left.map(({ name }) => name));
+  const said = new Set(left.flatMap(({ trait = [] }) => trait));
   const places = new Set(left.map(({ source }) => placeKey(source)));
 
   // A line only speaks of an act that has a heading. Others with a number are acts where one of them is.
@@ -28,7 +29,9 @@ export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectD
   const titled = new Set(all.filter(isHeading).map(actName));
   const isLine = (part: PlotAct) =>
     !titled.has(actName(part)) &&
-    (names.has(actName(part)) || (isCounted(part) && places.has(placeKey(part.source))));
+    (names.has(actName(part)) ||
+      said.has(part.note ?? '') ||
+      (isCounted(part) && places.has(placeKey(part.source))));
   // What stands over a list of acts is none itself.
   const lists = new Set(
     all.filter((part) => !isHeading(part) && isLine(part)).map(({ source }) => placeKey(source)),
