@@ -144,6 +144,7 @@ function cardsOf(entry: Entry): Card[] {
       name,
       source: isHeading ? source : { ...source, heading: written[at] ?? name },
       ...(position && { title: position }),
+      ...(form === 'line' && position && notes.includes(position) && { isNoted: true }),
       ...(kind && { kind }),
       ...fieldsOf(rows),
       aliases: [...inRows, ...notes.filter(isName)],

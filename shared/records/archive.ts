@@ -134,6 +134,8 @@ export interface ArchiveRole {
   readonly facts?: string;
   /** Other names that the documents give: a code name, or the real one. Kept as little as the facts. */
   readonly aliases?: readonly string[];
+  /** The position stands in brackets, where it may be another name: whatever the agent says is surer. */
+  readonly isNoted?: boolean;
 }
 
 export interface RoleFaction {

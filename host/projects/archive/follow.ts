@@ -273,7 +273,7 @@ export function followNamesAndPlaces(
     met.roles,
     renamed,
     ({ name }) => name,
-    ({ facts: _, aliases: __, ...row }, name) => ({ ...row, name }),
+    ({ facts: _, aliases: __, isNoted: ___, ...row }, name) => ({ ...row, name }),
     (row) => follow(row, row.name, row.title),
   );
   const documented = documents.settings?.rules ?? [];

@@ -61,7 +61,7 @@ function readAsStored(
   const known = domain.template === 'short-drama' && stored.archive.profile;
   return {
     ...(profile && { profile: { ...profile, ...known } }),
-    ...asArchived(pages, met),
+    ...asArchived(pages, met, stored.archive.characters?.roles),
   };
 }
 

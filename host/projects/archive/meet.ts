@@ -3,7 +3,12 @@ import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
 import { inPlainList, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
 import { contradict, knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
-import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
+import type {
+  ArchiveRole,
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+} from '../../../shared/records/archive';
 import { type Listed, type Place, placesWith } from './listed';
 
 /** One thing of which the documents tell. */
@@ -187,12 +192,14 @@ function keysOf(met: readonly Met[]) {
 export function asArchived(
   { characters, settings, plot, ...others }: ProjectArchive,
   { roles, rules, volumes, acts }: ReturnType<typeof meetDocuments>,
+  known: readonly ArchiveRole[] = [],
 ): ProjectArchive {
   const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
   const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
-  const people = characters?.roles?.flatMap(({ facts: _, aliases: __, ...person }) => {
+  const people = characters?.roles?.flatMap(({ facts: _, aliases: __, isNoted, ...person }) => {
     const name = personOf(person.name);
-    return name ? { ...person, name } : [];
+    const title = isNoted && known.find((role) => role.name === name)?.title;
+    return name ? { ...person, name, ...(title && { title }) } : [];
   });
   const worldRules = inPlainList(settings?.rules).flatMap((rule) => {
     const title = ruleOf(rule.title);

@@ -15,12 +15,13 @@ export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectD
   const { plot } = domain.archive;
   const before = told?.acts ?? [];
   const keys = new Set(before.map(({ key }) => key));
-  const rows = thingsIn(archive).acts.filter(({ key }) => !keys.has(key));
+  const present = thingsIn(archive).acts;
+  const rows = present.filter(({ key }) => !keys.has(key));
   const known = [...before, ...rows];
   if (!plot?.volumes || known.length === 0) return skeleton;
   const documented = new Set(knowAgain(thingsIn(domain.archive).acts, known).values());
   const left = known.filter((act) => !documented.has(act));
-  const names = new Set(left.map(({ name }) => name));
+  const names = new Set([...left, ...present].map(({ name }) => name));
   const said = new Set(left.flatMap(({ trait = [] }) => trait));
   const places = new Set(left.map(({ source }) => placeKey(source)));
 
@@ -42,10 +43,18 @@ export function withOutlinedActs(skeleton: Skeleton, { archive, told }: ProjectD
     const parts = outline.filter(isAct);
     return { id, acts: [...groupBy(parts, actName).values()].flatMap(([first]) => first ?? []) };
   });
-  const met = knowAgain(thingsIn({ plot: { volumes: outlined } }).acts, left);
+  const parts = thingsIn({ plot: { volumes: outlined } }).acts;
+  const toldAgain = knowAgain(parts, left);
+  const again = new Set(toldAgain.values());
+  // The agent may have told of an act anew, as the outline does.
+  const lost = new Set(left.filter((act) => !again.has(act)).map(({ key }) => key));
+  const toldAnew = knowAgain(
+    parts.filter((part) => !toldAgain.has(part)),
+    present.filter(({ key }) => keys.has(key) && lost.has(key)),
+  );
+  const met = new Map([...toldAgain, ...toldAnew]);
   if (met.size === 0) return skeleton;
   const found = new Set([...met.keys()].map(({ key }) => key));
-  const again = new Set(met.values());
   const isWhole = rows.every((row) => documented.has(row) || again.has(row));
   const volumes = plot.volumes.map((volume, at) => {
     const { id, acts: own = [] } = volume;
