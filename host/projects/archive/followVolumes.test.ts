@@ -197,3 +197,33 @@ test('acts that the agent has made of lines go along with these, and with the he
   const heading = '第二卷 沉船（21-40章）';
   expect(await shown()).toEqual([[], [`桅杆 ${heading}`, `吞港 ${heading}`]]);
 });
+
+test.each([
+  ['another label', '进水：淹到膝盖', {}, ['a 进水', 'b 一百件']],
+  [
+    'another text, as the agent says too',
+    '漫堤：水进店门',
+    { title: '漫堤', note: '水进店门' },
+    ['a 漫堤', 'b 一百件'],
+  ],
+  ['nothing new', '涨水：淹到膝盖', { title: '大水', note: '全街停电' }, ['a 大水', 'b 一百件']],
+])(
+  'an act that is a line of the outline stays in its place when that gets %s',
+  async (_, line, said, known) => {
+    const lay = (first: string) =>
+      write({ '大纲.md': `# 大纲\n## 第一卷 雨季\n- ${first}\n- 一百件：三天修完\n` });
+    await lay('涨水：淹到膝盖');
+    await refreshProjectDomain(project.id);
+    const source = { file: '大纲.md', heading: '第一卷 雨季' };
+    const acts = [
+      { id: 'a', title: '涨水', note: '淹到膝盖', source },
+      { id: 'b', title: '一百件', note: '三天修完', source },
+    ];
+    await report({ volumes: [{ id: 'vol1', acts }] });
+    await lay(line);
+    const edits = [{ path: '/archive/plot/volumes[vol1]/acts[a]', op: 'merge', value: said }];
+    await applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
+    await rescanProjectDomain(project.id);
+    expect((await volumes())?.[0]?.acts?.map(({ id, title }) => `${id} ${title}`)).toEqual(known);
+  },
+);

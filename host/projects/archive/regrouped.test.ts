@@ -113,6 +113,18 @@ test('a rule stays while any note says what it said, whatever the note and the h
   expect(await rules()).toEqual(['站规 设定/东站.md', '冰下生物 雪衣.md']);
 });
 
+test('a new section stands beside those of which the agent has made rules', async () => {
+  const text = '# 设定\n## 客栈\n不问来历。';
+  await lay({ '设定/设定.md': text });
+  const source = { file: '设定/设定.md', heading: '客栈' };
+  await edit(
+    { path: '/archive/settings/rules[设定]', op: 'delete' },
+    { path: '/archive/settings/rules', op: 'append', value: { title: '客栈', source } },
+  );
+  await lay({ '设定/设定.md': `${text}\n## 房间\n从里面闩不上。` });
+  expect(await rules()).toEqual(['客栈 设定/设定.md', '房间 设定/设定.md']);
+});
+
 test('a rule that loses its last part has none', async () => {
   await lay({ '设定/法术.md': magic(moon) });
   await lay({ '设定/法术.md': magic() });
