@@ -36,7 +36,7 @@ import { contradict, factsIn, placeKey } from './told';
 const POSITION = ['定位', '角色定位', '人物定位'];
 const ROLE_FIELD_ALIASES = {
   name: ['名字', '姓名', '名称', 'name'],
-  title: ['身份', '身分', ...POSITION, '头衔', '职业', '职务', '职位', 'title'],
+  title: ['身份', '身分', ...POSITION, '头衔', '职业', '职务', '职位', '岗位', 'title'],
   motivation: ['动机', '目标', '诉求', '欲望', '想要', '要什么', '想要什么', 'motivation'],
   arc: ['弧光', '弧线', '成长', 'arc'],
 };
