@@ -1,4 +1,5 @@
 import {
+  actName,
   FINAL_VOLUME,
   inOrderOfNumbers,
   volumeName,
@@ -113,7 +114,7 @@ export function followVolumes(
   met: MetDocuments,
   read: readonly PlotVolume[],
   outlines: ReadonlyMap<string, PlotVolume>,
-  follow: (doc: PlotDoc, name: string) => PlotDoc,
+  follow: <Row extends PlotDoc | PlotAct>(row: Row, name: string, trait?: string) => Row,
 ): readonly PlotVolume[] {
   const rows = archive.plot?.volumes ?? [];
   const documented = actsById(read);
@@ -132,14 +133,6 @@ export function followVolumes(
         : act;
     });
   };
-  // What the agent has read below the heading of a volume goes along with it.
-  const places = new Map(
-    met.volumes.map(({ former, thing }) => [placeKey(former?.source), thing.source]),
-  );
-  const withPlace = (act: PlotAct): PlotAct => {
-    const source = !documented.has(act.id) && act.source && places.get(placeKey(act.source));
-    return source ? { ...act, source } : act;
-  };
   // The agent may have merged a volume into another one, with its documents.
   const ids = new Set(rows.map(({ id }) => id));
   const placeOf = ({ source }: PlotDoc) => placeKey(source);
@@ -156,7 +149,9 @@ export function followVolumes(
     const isAsRead = row.subtitle && row.subtitle === one?.former?.name;
     const name = isAsRead && volume ? volumeName(volume) : '';
     const subtitle = volumeNumber(name) === undefined && name;
-    const own = actsOf(row).map(withPlace);
+    const own = actsOf(row).map((act) =>
+      documented.has(act.id) ? act : follow(act, actName(act), act.note),
+    );
     const acts = number !== undefined && number < FINAL_VOLUME ? recount(own, number) : own;
     const kept = row.docs?.map((doc) => {
       const { heading } = doc.source ?? {};
