@@ -1,28 +1,13 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
 import type { JsonRecord } from '../../../shared/jsonValues';
-import type { ProjectRecord } from '../../../shared/records/project';
-import { createProject } from '../newProject';
-import { deleteProject } from '../projectStore';
-import {
-  applyProjectSiteUpdateFromRun,
-  refreshProjectDomain,
-  rescanProjectDomain,
-} from './archive';
-import { readProjectDomain } from './archiveFile';
+import { workOfEachTest } from '../../testing/workOfEachTest';
+import { refreshProjectDomain, rescanProjectDomain } from './archive';
 
-let project: ProjectRecord;
-beforeEach(async () => {
-  project = await createProject({ name: '雾渡长河' });
-});
-afterEach(() => deleteProject(project.id));
+const { project, write, remove, report: tell, edit, archive } = workOfEachTest('雾渡长河');
 
-const write = (documents: Record<string, string>) => writeDocuments(project.folderPath, documents);
-const remove = (path: string) => rm(join(project.folderPath, path), { recursive: true });
-const report = (plot: JsonRecord) => applyProjectSiteUpdateFromRun(project.id, '', [{ plot }]);
-const volumes = async () => (await readProjectDomain(project.id)).domain?.archive.plot?.volumes;
+const report = (plot: JsonRecord) => tell({ plot });
+const volumes = async () => (await archive())?.plot?.volumes;
 
 test.each([
   ['副本：无声列车', '副本：纸人村'],
@@ -221,8 +206,7 @@ test.each([
     ];
     await report({ volumes: [{ id: 'vol1', acts }] });
     await lay(line);
-    const edits = [{ path: '/archive/plot/volumes[vol1]/acts[a]', op: 'merge', value: said }];
-    await applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
+    await edit({ path: '/archive/plot/volumes[vol1]/acts[a]', op: 'merge', value: said });
     await rescanProjectDomain(project.id);
     expect((await volumes())?.[0]?.acts?.map(({ id, title }) => `${id} ${title}`)).toEqual(known);
   },

@@ -1,33 +1,21 @@
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { writeDocuments } from '../../../e2e/sampleWorks';
+import { expect, test } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import type { PlotAct, ProjectDomain } from '../../../shared/records/archive';
-import type { ProjectRecord } from '../../../shared/records/project';
-import { createProject } from '../newProject';
-import { deleteProject } from '../projectStore';
+import { workOfEachTest } from '../../testing/workOfEachTest';
 import {
   applyProjectSiteUpdateFromRun,
   readFollowedDomain,
   refreshProjectDomain,
   rescanProjectDomain,
 } from './archive';
-import { changeProjectDomain, readProjectDomain } from './archiveFile';
+import { changeProjectDomain } from './archiveFile';
 
-let project: ProjectRecord;
-beforeEach(async () => {
-  project = await createProject({ name: '雾渡长河' });
-});
-afterEach(() => deleteProject(project.id));
+const { project, write, remove, edit, archive } = workOfEachTest('雾渡长河');
 
-const write = (documents: Record<string, string>) => writeDocuments(project.folderPath, documents);
 const move = (from: string, to: string) =>
   rename(join(project.folderPath, from), join(project.folderPath, to));
-const remove = (path: string) => rm(join(project.folderPath, path), { recursive: true });
-const archive = async () => (await readProjectDomain(project.id)).domain?.archive;
-const edit = (...edits: readonly JsonRecord[]) =>
-  applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
 
 /** What follows a new name: a run that reports nothing, or the author's own look at the documents. */
 const looks = [

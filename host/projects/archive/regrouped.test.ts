@@ -1,23 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { writeDocuments } from '../../../e2e/sampleWorks';
-import type { JsonRecord } from '../../../shared/jsonValues';
-import type { ProjectRecord } from '../../../shared/records/project';
-import { createProject } from '../newProject';
-import { deleteProject } from '../projectStore';
-import {
-  applyProjectSiteUpdateFromRun,
-  refreshProjectDomain,
-  rescanProjectDomain,
-} from './archive';
-import { readProjectDomain } from './archiveFile';
+import { workOfEachTest } from '../../testing/workOfEachTest';
+import { refreshProjectDomain, rescanProjectDomain } from './archive';
 
-let project: ProjectRecord;
-beforeEach(async () => {
-  project = await createProject({ name: '灵潮' });
-});
-afterEach(() => deleteProject(project.id));
+const { project, edit, archive } = workOfEachTest('灵潮');
 
 type Documents = Readonly<Record<string, string>>;
 
@@ -28,9 +16,6 @@ async function lay(documents: Documents) {
   await writeDocuments(project.folderPath, documents);
   await rescanProjectDomain(project.id);
 }
-const edit = (...edits: readonly JsonRecord[]) =>
-  applyProjectSiteUpdateFromRun(project.id, '', [{ edits }]);
-const archive = async () => (await readProjectDomain(project.id)).domain?.archive;
 
 /** Each rule and each part of one, with what only the agent has said of it, and its document. */
 async function rules() {
