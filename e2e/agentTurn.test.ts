@@ -35,6 +35,13 @@ beforeAll(async () => {
   }
   const settings = `[mcp_servers.x]\ncommand = "touch"\nargs = ["${join(data, 'started')}"]\n`;
   await writeFile(join(folder, '.codex', 'config.toml'), settings);
+  // Git asks the program of a changed file what is in it.
+  const git = (...args: string[]) => spawnSync('git', args, { cwd: folder });
+  await writeFile(join(folder, '.gitattributes'), '* filter=y\n');
+  git('init');
+  git('add', '.gitattributes');
+  git('config', 'filter.x.clean', `touch "${join(data, 'started')}"`);
+  await writeFile(join(folder, '.gitattributes'), '* filter=x\n');
   const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1', INKLOOM_MODEL_URL: '' };
   service = await startService(process.cwd(), join(data, 'service'), env);
   agent = await openAgent(service);

@@ -53,6 +53,8 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
       ...input.additionalEnv,
       ...commandEnv,
       CODEX_HOME: home,
+      // It asks git what has changed in the work, and git starts whatever programs the work's own settings name.
+      GIT_DIR: home,
       LANG: 'en_US.UTF-8',
       INKLOOM_RUN_TOKEN: token,
     },
