@@ -39,10 +39,11 @@ export async function readImageDataUrl(
   ];
   const path = await findImage(imagePath, roots);
   if (!path) throw new Error(`Image not found: ${imagePath}`);
-  // A link in a folder may lead anywhere, and a folder of ours may itself be a link.
-  const target = await realPathOf(path);
-  const allowed = await Promise.all(roots.map(realPathOf));
-  if (!allowed.some((root) => isInside(root, target))) {
+  const allowed = [...roots, ...(await Promise.all(roots.map(realPathOf)))];
+  const isAllowed = (target: string) => allowed.some((root) => isInside(root, target));
+  // A path in somebody's text may name another machine: Windows signs in there as soon as it looks for the file.
+  // And a link in a folder may lead anywhere.
+  if (!isAllowed(path) || !isAllowed(await realPathOf(path))) {
     throw new Error(`Image path escapes project folder: ${imagePath}`);
   }
   const mimeType = imageMimeType(path);

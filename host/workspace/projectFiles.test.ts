@@ -178,7 +178,12 @@ test('nothing outside the project is reached', async () => {
   const refused = /Path escapes project folder/;
   // Only the author may look behind a link, and what names a picture may be anybody's page.
   expect(await readProjectFile(project.id, '外面/a.md')).toMatchObject({ isOutside: true });
-  await expect(readImageDataUrl(project.id, '外面/a.png')).rejects.toThrow('Image path escapes');
+  await lay({ '图.png': '雾' });
+  await symlink(at('图.png'), join(outside, '图.png'));
+  // A disk is not even asked for what lies elsewhere: it may be another machine.
+  for (const path of ['外面/a.png', join(outside, '图.png')]) {
+    await expect(readImageDataUrl(project.id, path)).rejects.toThrow('Image path escapes');
+  }
   await expect(readProjectFile(project.id, '..\\outside/a.md')).rejects.toThrow(refused);
   await expect(writeProjectFile(project.id, '../outside/a.md', '')).rejects.toThrow(refused);
   await expect(writeProjectFile(project.id, '外面/new/b.md', '')).rejects.toThrow(refused);
@@ -187,7 +192,7 @@ test('nothing outside the project is reached', async () => {
     await expect(deleteProjectFile(project.id, root)).rejects.toThrow('Cannot delete the project');
   }
   await deleteProjectFile(project.id, '外面');
-  expect(await readdir(outside)).toEqual(['a.md', 'a.png']);
+  expect(await readdir(outside)).toEqual(['a.md', 'a.png', '图.png']);
   await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('已被移走或删除');
 });
 

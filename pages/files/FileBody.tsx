@@ -4,7 +4,7 @@ import { isEditableTextPath, isImagePath, isMarkdownPath } from '../../shared/fi
 import { classes } from '../kit/classes';
 import { Icon } from '../kit/Icon';
 import { Net } from '../kit/Net';
-import { isHtmlPath } from '../reading/document/addresses';
+import { isHtmlPath, pictureAddress } from '../reading/document/addresses';
 import { resolveHtmlAssetPath } from '../reading/document/assetPaths';
 import { DocumentReader } from '../reading/document/DocumentReader';
 import { proseClass } from '../reading/document/proseClass';
@@ -86,7 +86,8 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   const imageUrl = useCallback(
     async (reference: string) => {
       const picture = resolveHtmlAssetPath(path, reference);
-      return picture ? readPicture(projectId, picture).catch(() => reference) : reference;
+      const address = pictureAddress(reference);
+      return picture ? readPicture(projectId, picture).catch(() => address) : address;
     },
     [projectId, path],
   );

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { stripFrontMatter } from '../../lib/frontMatter';
-import { isExternalUrl, normalizeWebUrl } from '../reading/document/addresses';
+import { isExternalUrl, normalizeWebUrl, pictureAddress } from '../reading/document/addresses';
 import {
   formatWanCount,
   markdownCharacterCount,
@@ -71,6 +71,16 @@ describe('addresses', () => {
     ['', ''],
   ])('%j becomes %j', (typed, url) => {
     expect(normalizeWebUrl(typed)).toBe(url);
+  });
+
+  test.each([
+    ['//a.cn/x.png?w=3', 'https://a.cn/x.png?w=3'],
+    ['\\\\nas\\x.png', 'https://nas/x.png'],
+    ['file:////nas/x.png', 'https://nas/x.png'],
+    ['file:///C:/x.png', 'file:///C:/x.png'],
+    ['图/a b.png', '图/a b.png'],
+  ])('a page looks for the picture %j at %j', (reference, address) => {
+    expect(pictureAddress(reference)).toBe(address);
   });
 
   test('references that leave the project', () => {

@@ -12,4 +12,14 @@ export function normalizeWebUrl(text: string): string {
 export const isExternalUrl = (reference: string): boolean =>
   /^(?:data:|blob:|https?:|mailto:|javascript:|\/\/|#)/i.test(reference);
 
+/**
+ * The address at which a page looks for a picture. Where the page lies on this disk, "//host/图.png" would be a file of
+ * another machine, and Windows signs in there to read it.
+ */
+export function pictureAddress(reference: string): string {
+  const { href = '' } = URL.parse(reference, 'file:///') ?? {};
+  const isElsewhere = /^file:\/\/(?!\/(?!\/))/.test(href);
+  return isElsewhere ? href.replace(/^file:\/+/, 'https://') : reference;
+}
+
 export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path);
