@@ -8,7 +8,7 @@ import { note, originAndPath } from './devLog';
 import { isTrustedPage, remoteDirectory } from './pageDirectory';
 import { idlePageAddress, isDev, localPageAddress, localPageFile } from './paths';
 import { waitingTime } from './patience';
-import { localPagesBuiltAt, releaseKeys } from './releases/keys';
+import { localPagesBuiltAt, ownContract, releaseKeys } from './releases/keys';
 import type { Release } from './releases/manifest';
 import { createPageReleases } from './releases/pageReleases';
 import { bringPageStorage } from './releases/pageStorage';
@@ -30,6 +30,7 @@ const releases =
     ? createPageReleases({
         directory: remoteDirectory,
         keys: releaseKeys(),
+        contract: ownContract(),
         localPagesBuiltAt: localPagesBuiltAt(),
         folder: join(desktop.app.getPath('userData'), 'page-releases'),
         fetch: (...request) => desktop.net.fetch(...request),

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
@@ -49,6 +50,23 @@ export async function gatherPages(root, folder) {
 }
 
 /**
+ * A digest of all that pages and host say to each other. A row may keep its name and get another
+ * meaning, so a program opens only pages that were built with the same ones.
+ * @param {string} root
+ */
+export function contractOf(root) {
+  const hash = createHash('sha256');
+  for (const folder of ['bridge', 'shared/records'].map((name) => join(root, name))) {
+    for (const path of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
+      if (!path.endsWith('.ts')) continue;
+      // Git may end lines in another way on the machine that gathers the program.
+      hash.update(readFileSync(join(folder, path), 'utf8').replaceAll('\r\n', '\n'));
+    }
+  }
+  return hash.digest('hex');
+}
+
+/**
  * Gathers the program as it is installed, without its source: `app`, and beside it the agent program.
  * @param {string} root
  * @param {string} folder
@@ -71,7 +89,11 @@ export async function gather(root, folder, options = {}) {
     minify: true,
     define: {
       GATHERED_ADDRESSES: JSON.stringify(addresses),
-      GATHERED_PAGES: JSON.stringify({ releaseKeys, builtAt: new Date().toISOString() }),
+      GATHERED_PAGES: JSON.stringify({
+        releaseKeys,
+        builtAt: new Date().toISOString(),
+        contract: contractOf(root),
+      }),
     },
     // Some packages are written for Node's older way of loading others.
     banner: {

@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path';
 import { BRIDGE_CAPABILITIES, BRIDGE_VERSION } from '../shared/bridgeVersion';
 import { joinManifest, textToSign } from '../shared/signedManifest';
-import { gatherPages } from './gather.mjs';
+import { contractOf, gatherPages } from './gather.mjs';
 
 const digest = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
 
@@ -32,6 +32,7 @@ export async function signRelease(
     bridgeMin: BRIDGE_VERSION,
     bridgeMax: BRIDGE_VERSION,
     capabilities: BRIDGE_CAPABILITIES,
+    contract: contractOf(root),
     entry: `releases/${version}/index.html`,
     publishedAt: new Date().toISOString(),
     files: digestsIn(release),

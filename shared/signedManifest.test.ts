@@ -10,6 +10,7 @@ test('a published manifest is JSON and gives back exactly what was signed', () =
     bridgeMin: 1,
     bridgeMax: 1,
     capabilities: ['workspace'],
+    contract: 'c'.repeat(64),
     entry: 'releases/1.2.0/index.html',
     publishedAt: '2026-01-01T00:00:00.000Z',
     files: { 'index.html': 'a'.repeat(64), '第一章 "新".js': 'b'.repeat(64) },

@@ -5,6 +5,8 @@ export interface ReleaseManifest {
   readonly bridgeMin: number;
   readonly bridgeMax: number;
   readonly capabilities: readonly string[];
+  /** A digest of all that its pages and their host say to each other. */
+  readonly contract: string;
   /** Its first page, as a path below the page directory. */
   readonly entry: string;
   readonly publishedAt: string;

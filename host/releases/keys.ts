@@ -4,6 +4,8 @@ interface GatheredPages {
   readonly releaseKeys: readonly string[];
   /** When the pages were built that it brings along. */
   readonly builtAt: string;
+  /** A digest of all that its host and its pages say to each other. */
+  readonly contract: string;
 }
 
 declare const GATHERED_PAGES: GatheredPages;
@@ -16,3 +18,5 @@ export const releaseKeys = (): readonly string[] => gathered?.releaseKeys ?? [];
 
 /** No release that is older than these pages takes their place. */
 export const localPagesBuiltAt = (): number => Date.parse(gathered?.builtAt ?? '') || 0;
+
+export const ownContract = (): string | undefined => gathered?.contract;

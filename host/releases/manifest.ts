@@ -62,12 +62,22 @@ function isSigned(text: string, keys: readonly string[]): boolean {
 const isDigest = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
+/** What a program knows of the releases that it may open. */
+export interface Expected {
+  /** Where the maker publishes them. */
+  readonly directory: string;
+  readonly keys: readonly string[];
+  /** Pages of another one would call what is not there, and take answers for what they are not. */
+  readonly contract: string | undefined;
+}
+
 /** Reads a published manifest. Nothing of it is looked at before its signature has been. */
-export function readRelease(text: string, base: string, keys: readonly string[]): Release {
-  if (!isSigned(text, keys)) throw new Error('网页发布签名无效');
+export function readRelease(text: string, expected: Expected): Release {
+  if (!isSigned(text, expected.keys)) throw new Error('网页发布签名无效');
   const manifest: unknown = JSON.parse(text);
-  const { version, entry } = validateUiManifest(manifest, base);
-  const { publishedAt, files } = manifest as Record<string, unknown>;
+  const { version, entry } = validateUiManifest(manifest, expected.directory);
+  const { publishedAt, files, contract } = manifest as Record<string, unknown>;
+  if (contract !== expected.contract) throw new Error('网页版本与客户端不兼容');
   const time = Date.parse(String(publishedAt));
   const list = Object.entries(isRecord(files) ? files : {});
   const isWhole = 'index.html' in Object(files) && list.every(([, digest]) => isDigest(digest));

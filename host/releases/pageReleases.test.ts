@@ -41,13 +41,17 @@ afterAll(() => {
 });
 
 /** Puts a release on the site; its first page holds its version. */
-function publish(version: string, { day = Number(version), key = maker.privateKey } = {}): void {
+function publish(
+  version: string,
+  { day = Number(version), key = maker.privateKey, contract = 'ours' } = {},
+): void {
   const files = { 'index.html': `page ${version}`, 'assets/font.js': 'the same in all' };
   const signed = textToSign({
     version,
     bridgeMin: 1,
     bridgeMax: 1,
     capabilities: [],
+    contract,
     entry: `releases/${version}/index.html`,
     publishedAt: new Date(Date.UTC(2026, 0, day)).toISOString(),
     files: Object.fromEntries(
@@ -65,6 +69,7 @@ async function start({ patienceMs = 60_000, builtOn = 0 } = {}) {
   const releases = createPageReleases({
     directory: DIRECTORY,
     keys: [publicKeyOf(generateKeyPairSync('ed25519')), publicKeyOf(maker)],
+    contract: 'ours',
     localPagesBuiltAt: Date.UTC(2026, 0, builtOn),
     folder,
     fetch: (request, options) => fetch(String(request).replace(DIRECTORY, address), options),
@@ -91,6 +96,7 @@ test.each<[string, string, () => void]>([
     () => site.delete('/releases/3/index.html'),
   ],
   ['an older release', '网页发布比已有的页面旧', () => publish('1')],
+  ['pages for another host', '网页版本与客户端不兼容', () => publish('3', { contract: 'another' })],
   ['a wrong key', '网页发布签名无效', () => publish('3', { key: stranger.privateKey })],
   [
     'a changed manifest',

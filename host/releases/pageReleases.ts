@@ -5,12 +5,9 @@ import type { Desktop } from '../desktop/port';
 import { replaceFile } from '../disk/replaceFile';
 import { waitingTime } from '../patience';
 import { digestOf, keptFiles } from './keptFiles';
-import { type Release, readRelease } from './manifest';
+import { type Expected, type Release, readRelease } from './manifest';
 
-export interface Surroundings {
-  /** Where the maker publishes releases. */
-  readonly directory: string;
-  readonly keys: readonly string[];
+export interface Surroundings extends Expected {
   readonly localPagesBuiltAt: number;
   /** Where releases lie on this machine. */
   readonly folder: string;
@@ -33,7 +30,7 @@ const STARTED = 'started.json';
 
 /** Finds the release of the pages that is to run: what it answers is whole, signed and not outdated. */
 export function createPageReleases(surroundings: Surroundings) {
-  const { directory, keys, folder, patienceMs = PATIENCE_MS } = surroundings;
+  const { directory, folder, patienceMs = PATIENCE_MS } = surroundings;
   const files = keptFiles(join(folder, 'files'));
   const downloads = new Map<string, Promise<void>>();
   let newest: string | undefined;
@@ -49,7 +46,7 @@ export function createPageReleases(surroundings: Surroundings) {
 
   async function readKept(name: string): Promise<Release | undefined> {
     const text = await readFile(join(folder, name), 'utf8').catch(() => undefined);
-    return text === undefined ? undefined : readRelease(text, directory, keys);
+    return text === undefined ? undefined : readRelease(text, surroundings);
   }
 
   async function keep(name: string, { text }: Release): Promise<void> {
@@ -100,7 +97,7 @@ export function createPageReleases(surroundings: Surroundings) {
       signal.addEventListener('abort', () => reject(new Error('网页未能及时下载')));
     });
     const find = async () => {
-      const release = readRelease(await fetchManifest(signal), directory, keys);
+      const release = readRelease(await fetchManifest(signal), surroundings);
       if (await isOutdated(release)) throw new Error('网页发布比已有的页面旧');
       newest = release.text;
       await download(release);
