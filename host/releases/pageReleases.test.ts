@@ -91,6 +91,11 @@ test.each<[string, string, () => void]>([
     () => site.set('/releases/3/index.html', 'page 4'),
   ],
   [
+    'a huge file',
+    '网页文件 index.html 过大',
+    () => site.set('/releases/3/index.html', 'x'.repeat(33 * 1024 * 1024)),
+  ],
+  [
     'a missing file',
     '无法取得网页文件 index.html（404）',
     () => site.delete('/releases/3/index.html'),

@@ -22,11 +22,25 @@ const PATIENCE_MS = waitingTime(8000);
 /** For one file, over the slowest line on which one can still work. */
 const FILE_TIMEOUT_MS = 10 * 60 * 1000;
 const MAX_MANIFEST_LENGTH = 262_144;
+/** The largest file of the pages has little more than one. */
+const MAX_FILE_BYTES = 32 * 1024 * 1024;
 const AT_ONCE = 8;
 
 /** The last release that came down whole, and the last one whose pages have started. */
 const FETCHED = 'fetched.json';
 const STARTED = 'started.json';
+
+/** What has no end would fill the memory before anyone could tell that it is wrong. */
+async function readBody({ body }: Response, most: number, tooLarge: string): Promise<Uint8Array> {
+  const parts: Uint8Array[] = [];
+  let size = 0;
+  for await (const part of body ?? []) {
+    size += part.length;
+    if (size > most) throw new Error(tooLarge);
+    parts.push(part);
+  }
+  return Buffer.concat(parts);
+}
 
 /** Finds the release of the pages that is to run: what it answers is whole, signed and not outdated. */
 export function createPageReleases(surroundings: Surroundings) {
@@ -63,8 +77,11 @@ export function createPageReleases(surroundings: Surroundings) {
   async function fetchManifest(signal: AbortSignal): Promise<string> {
     const response = await request(new URL('manifest.json', directory).href, signal);
     if (!response.ok) throw new Error('无法取得网页版本信息');
-    const text = await response.text();
-    if (text.length > MAX_MANIFEST_LENGTH) throw new Error('网页版本信息过大');
+    const tooLarge = '网页版本信息过大';
+    // No character has more than three bytes for each unit of its length.
+    const bytes = await readBody(response, 3 * MAX_MANIFEST_LENGTH, tooLarge);
+    const text = new TextDecoder().decode(bytes);
+    if (text.length > MAX_MANIFEST_LENGTH) throw new Error(tooLarge);
     return text;
   }
 
@@ -73,7 +90,7 @@ export function createPageReleases(surroundings: Surroundings) {
     const address = new URL(encodeURI(path), release.directory).href;
     const response = await request(address, AbortSignal.timeout(FILE_TIMEOUT_MS));
     if (!response.ok) throw new Error(`无法取得网页文件 ${path}（${response.status}）`);
-    const bytes = new Uint8Array(await response.arrayBuffer());
+    const bytes = await readBody(response, MAX_FILE_BYTES, `网页文件 ${path} 过大`);
     if (digestOf(bytes) !== digest) throw new Error(`网页文件 ${path} 与发布清单不符`);
     await files.write(digest, bytes);
   }
