@@ -24,7 +24,14 @@ function keyFiles() {
   return [own];
 }
 
-export const signingKey = () => createPrivateKey(readFileSync(keyFiles()[0] ?? ''));
+export function signingKey() {
+  const [file = ''] = keyFiles();
+  const key = createPrivateKey(readFileSync(file));
+  if (key.asymmetricKeyType !== 'ed25519') {
+    throw new Error(`${file} 不是 Ed25519 密钥：程序不认它的签名，谁也打不开这样的界面。`);
+  }
+  return key;
+}
 
 /**
  * What a program has to know to open the pages that a key signs.
