@@ -83,8 +83,10 @@ export function SelectionToolbar({
 
   // At once: the first letter would take the place of the passage.
   useLayoutEffect(() => {
-    if (isCommenting) field.current?.focus();
-  }, [isCommenting]);
+    if (!isCommenting) return;
+    onComment('');
+    field.current?.focus();
+  }, [isCommenting, onComment]);
 
   const send = (words?: string) => {
     addToConversation(path, passage, words);

@@ -81,6 +81,7 @@ export function useSelectedPassage({
   }, [proposed, text]);
   /** Whether a comment on the passage was begun. It stays until that is sent or given up. */
   const isCommented = useRef(false);
+  const highlight = useRef<Highlight>(undefined);
   const hide = useCallback(() => {
     isCommented.current = false;
     CSS.highlights.delete(HIGHLIGHT);
@@ -92,6 +93,8 @@ export function useSelectedPassage({
   }, [hide]);
   const noteComment = useCallback((comment: string) => {
     isCommented.current = comment.trim() !== '';
+    // Until the comment takes the focus the browser itself shows the selection.
+    if (highlight.current) CSS.highlights.set(HIGHLIGHT, highlight.current);
   }, []);
 
   const propose = useCallback(
@@ -102,8 +105,8 @@ export function useSelectedPassage({
         hide();
         return;
       }
-      // The selection itself goes as soon as the author types a comment.
-      if (selected.range) CSS.highlights.set(HIGHLIGHT, new Highlight(selected.range.cloneRange()));
+      CSS.highlights.delete(HIGHLIGHT);
+      highlight.current = selected.range && new Highlight(selected.range.cloneRange());
       setProposed({
         content,
         text: selected.text,
