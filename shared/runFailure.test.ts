@@ -76,6 +76,16 @@ describe('what ended a run', () => {
       'run_failed',
       /^这一轮读到的图片或文字太多/,
     ],
+    [
+      'turn/start failed: Input exceeds the maximum length of 1048576 characters. {"input_error_code":"input_too_large"}',
+      'run_failed',
+      /^要读的文字超过了/,
+    ],
+    [
+      "语言模型返回错误（400）：This model's maximum context length is 131072 tokens.",
+      'run_failed',
+      /^要读的文字超过了/,
+    ],
     ['ENOSPC: no space left on device', 'run_failed', /^磁盘空间不足/],
     ['', 'run_failed', /^对话执行失败，运行环境没有返回具体原因。$/],
   ])('%j', (message, errorCode, reason) => {

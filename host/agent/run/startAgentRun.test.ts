@@ -1084,7 +1084,7 @@ describe('a run that ends well', () => {
       await say(turn, `第${round}轮先看设定。`);
       throw new Error("This model's maximum context length is 32768 tokens.");
     };
-    expect((await start('/goal')).content).toContain("没有进展：This model's maximum context");
+    expect((await start('/goal')).content).toContain('没有进展：要读的文字超过了');
     const replies = (await readConversation(project.id, conversationId)).slice(-4, -1);
     expect(replies.map((reply) => reply.content)).toEqual([
       '是，凶手是他。\n\n第5轮先看设定。',
