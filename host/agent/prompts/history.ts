@@ -6,6 +6,7 @@ const LEAST_MESSAGES = 20;
 const MOST_MESSAGES = 100;
 /** About what one message takes of the budget. */
 const CHARS_PER_MESSAGE = 400;
+const CUT = '...(truncated)';
 
 /** Of a longer text its beginning stays, and its end where there is room for more. */
 export function truncateConversationHistoryContent(
@@ -15,7 +16,7 @@ export function truncateConversationHistoryContent(
   const trimmed = text.trim();
   if (trimmed.length <= limit) return trimmed;
   const end = limit > MAX_MESSAGE_CHARS ? `\n${trimmed.slice(MAX_MESSAGE_CHARS - limit)}` : '';
-  return `${trimmed.slice(0, MAX_MESSAGE_CHARS)}\n...(truncated)${end}`;
+  return `${trimmed.slice(0, MAX_MESSAGE_CHARS)}\n${CUT}${end}`;
 }
 
 function formatMessage({ role, content }: ConversationMessage, limit?: number): string {
@@ -23,8 +24,17 @@ function formatMessage({ role, content }: ConversationMessage, limit?: number): 
   return `${role === 'user' ? 'User' : 'Assistant'}: ${text}`;
 }
 
-const formatBlock = (lines: readonly string[]) =>
-  ['## Conversation history (same thread, oldest first)', ...lines, '---', ''].join('\n');
+/** An outline that the author has sent may stand nowhere else. */
+function formatBlock(lines: readonly string[], log?: string): string {
+  const isCut = lines.some((line) => line.includes(`\n${CUT}`));
+  return [
+    '## Conversation history (same thread, oldest first)',
+    ...(log && isCut ? [`Read the rest of a truncated message, if you need it, in ${log}`] : []),
+    ...lines,
+    '---',
+    '',
+  ].join('\n');
+}
 
 /** The agent's own thread keeps no reply that broke off, and no message that never reached it. */
 export const messagesSinceGoodReply = (
@@ -54,6 +64,7 @@ export function conversationHistoryBlock(
   currentInstruction: string,
   budget = 8000,
   messageLimit?: number,
+  log?: string,
 ): string {
   const last = messages.at(-1);
   // The message of this very run is in the log already.
@@ -63,6 +74,6 @@ export function conversationHistoryBlock(
   const lines = earlier
     .slice(-Math.min(MOST_MESSAGES, Math.max(LEAST_MESSAGES, ceiling)))
     .map((message) => formatMessage(message, messageLimit));
-  while (lines.length > 0 && formatBlock(lines).length > budget) lines.shift();
-  return lines.length > 0 ? formatBlock(lines) : '';
+  while (lines.length > 0 && formatBlock(lines, log).length > budget) lines.shift();
+  return lines.length > 0 ? formatBlock(lines, log) : '';
 }

@@ -8,7 +8,7 @@ import type { AppConfig } from '../../../shared/records/shell';
 import { readFollowedDomain } from '../../projects/archive/archive';
 import { buildArchiveAuditHint } from '../../projects/archive/auditHint';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
-import { readConversation } from '../../projects/conversations';
+import { conversationMessagesPath, readConversation } from '../../projects/conversations';
 import { isBookContainer } from '../../projects/stateRoots';
 import { skillDraftContext } from '../../skills/own/skillDrafts';
 import {
@@ -171,6 +171,7 @@ export async function writeTurnPrompt(
   const rewritten = isForAuthor
     ? await tellRewrittenFiles(run, isResumed ? messages : history, isResumed)
     : '';
+  const log = inOneLine(conversationMessagesPath(project, conversationId));
   const offered = (toolName: string) => (tools.includes(toolName) ? { toolName } : undefined);
   const prompt = buildOpenClawPrompt(withDraft(input, run), {
     ...skills,
@@ -186,8 +187,9 @@ export async function writeTurnPrompt(
             input.instruction,
             HISTORY_CHARS,
             MISSED_MESSAGE_CHARS,
+            log,
           )
-        : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS)),
+        : conversationHistoryBlock(history, input.instruction, HISTORY_CHARS, undefined, log)),
     writingTools: tools.filter((name) => name.startsWith('inkloom-')),
     hostSubagentTool: tools.includes('quenda_subagent_run')
       ? { toolName: 'quenda_subagent_run', parentRunToken }
