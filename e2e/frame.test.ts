@@ -211,6 +211,21 @@ test('a question keeps what was typed until it is answered', async () => {
   await expect.poll(focusedName).toBe('对话菜单');
 });
 
+test('in the search, Enter opens the conversation to which the keys have led', async () => {
+  await page.evaluate(async () => {
+    const [project] = (await window.quenda?.listProjects()) ?? [];
+    for (const title of ['晚钟', '早潮']) {
+      if (project) await window.quenda?.createConversation(project.id, { title });
+    }
+  });
+  await page.reload();
+  await panelTabs().waitFor();
+  await page.keyboard.press('Control+KeyK');
+  await page.getByRole('dialog').getByRole('button', { name: /^晚钟/ }).focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: '晚钟' }).waitFor();
+});
+
 test('columns keep the widths that the author gave them', async () => {
   const drag = async (name: string, distance: number) => {
     const box = await page.getByRole('separator', { name }).boundingBox();

@@ -140,6 +140,8 @@ function SearchRow({
       className="menu-item"
       data-highlighted={isActive ? '' : undefined}
       onPointerMove={() => !isActive && onPoint()}
+      // Enter opens the row that is marked.
+      onFocus={onPoint}
       onClick={onOpen}
     >
       <i className={style.ring} data-current={isCurrent} />
