@@ -221,6 +221,7 @@ test('a selected passage goes to the message, with its place in the file', async
   agentWrites('# 第一章\n\n雾起。\n\n**船来**了。\n', OTHER);
   await open(OTHER);
   await button('退出阅读视图').click();
+  await button('放大预览').click();
   await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
   await button('评论到对话').click();
   const comment = page.getByRole('textbox', { name: '评论到对话' });
@@ -231,6 +232,8 @@ test('a selected passage goes to the message, with its place in the file', async
   await comment.press('Enter');
   await page.getByText('第二章.md L3').waitFor();
   expect(await page.locator('.select-bar').count()).toBe(0);
+  // The message is in sight again.
+  await button('放大预览').waitFor();
 });
 
 test('a phrase that is dragged moves within its chapter, and is copied into the message', async () => {

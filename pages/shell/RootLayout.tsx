@@ -82,7 +82,11 @@ function Workspace({
       {!isAway && (
         <>
           <Header />
-          <main className="conversation" ref={setProgressRoot}>
+          <main
+            className="conversation"
+            ref={setProgressRoot}
+            inert={isPreviewMaximized && !isPanelCollapsed}
+          >
             <Conversation progressRoot={progressRoot} />
           </main>
         </>
