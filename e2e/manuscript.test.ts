@@ -384,6 +384,8 @@ test('a passage stays where it is when its reader begins to write, and on the wa
   await expect.poll(top).toBeLessThan(before - 100);
   await page.keyboard.press('Shift+Space');
   await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2);
+  await button('显示文件列表').press('Tab');
+  await page.locator('.file-scroll:focus').waitFor();
 
   // A dialog hides the tree as well, and its lines get longer behind it.
   await button('显示文件列表').click();

@@ -31,7 +31,10 @@ export function DrawerSheet({
           <Icon of={X} />
         </Dialog.Close>
       </header>
-      <div className="drawer-body">{children}</div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long note is scrolled by keys. */}
+      <div className="drawer-body" tabIndex={0}>
+        {children}
+      </div>
       {footer}
     </Dialog.Content>
   );

@@ -201,7 +201,8 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
     <div
       className={classes('file-scroll', style.reader, className)}
       ref={reader}
-      tabIndex={-1}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the page is turned by keys.
+      tabIndex={0}
       onCopy={copyShown}
     >
       <div className={classes('progress', style.progress)}>
