@@ -1,15 +1,16 @@
-import { Suspense, useEffect } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { laterPart } from '../kit/laterPart';
 import { Net } from '../kit/Net';
+import type { ConversationStoreState } from '../stores/conversationState';
 import { useConversationStore } from '../stores/conversationStore';
 import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useOpening } from '../stores/quietMoment';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './ConversationPanel.module.css';
-import { hasPendingAskUser } from './cards/questions';
+import { hasPendingAskUser, latestAskUserRequest } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
 import { ProjectPicker } from './ProjectPicker';
@@ -53,9 +54,12 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   return (
     <DropZone projectId={project.id} className={conversationId ? `fill ${style.panel}` : 'home'}>
       {conversationId ? (
-        <Net subject={key}>
-          <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
-        </Net>
+        <>
+          <Net subject={key}>
+            <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
+          </Net>
+          <SpokenNews key={`news:${key}`} />
+        </>
       ) : (
         <Greeting project={project} />
       )}
@@ -95,6 +99,14 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   );
 }
 
+function askingReply({
+  isGenerating,
+  messages,
+}: Pick<ConversationStoreState, 'isGenerating' | 'messages'>) {
+  const reply = isGenerating ? messages.findLast(isPlaceholder) : undefined;
+  return hasPendingAskUser(reply?.events) ? reply : undefined;
+}
+
 function Greeting({ project }: { readonly project: ListedProject }) {
   return (
     <div className="home-hello">
@@ -103,6 +115,22 @@ function Greeting({ project }: { readonly project: ListedProject }) {
         想在 <b>{project.name}</b> 中写些什么？
       </h2>
     </div>
+  );
+}
+
+/** Tells those who do not see the thread that the agent asks them something, or has come to its end. */
+function SpokenNews() {
+  const isGenerating = useConversationStore((store) => store.isGenerating);
+  const question = useConversationStore((store) => {
+    const { events } = askingReply(store) ?? {};
+    return latestAskUserRequest(events)?.questions[0]?.question;
+  });
+  const [hasRun, setHasRun] = useState(isGenerating);
+  if (isGenerating && !hasRun) setHasRun(true);
+  return (
+    <p className="sr" role="status">
+      {question ? `等待你的回复：${question}` : hasRun && !isGenerating && '有新回复'}
+    </p>
   );
 }
 
@@ -117,10 +145,7 @@ function ComposerSlot({
   readonly projectId: string;
   readonly conversationId: string | null;
 }) {
-  const asking = useConversationStore(({ isGenerating, messages }) => {
-    const reply = isGenerating ? messages.findLast(isPlaceholder) : undefined;
-    return hasPendingAskUser(reply?.events) ? reply : undefined;
-  });
+  const asking = useConversationStore(askingReply);
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
   const hasWords = useWorkspaceStore(({ instruction }) => instruction.trim() !== '');
   const isAsking = useOpening(asking !== undefined, !hasWords, { within: '.composer' });

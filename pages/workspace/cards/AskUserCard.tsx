@@ -161,9 +161,8 @@ function QuestionCard({
         )}
         <IconButton isSmall icon={X} title="跳过这些问题" disabled={!isActive} onClick={skipAll} />
       </header>
-      <fieldset disabled={!isActive}>
+      <fieldset key={question.id} disabled={!isActive} aria-label={question.question}>
         <QuestionBody
-          key={question.id}
           question={question}
           draft={draft}
           onChange={(typed) => change({ drafts: withDraft(typed) })}
