@@ -87,6 +87,10 @@ export function MentionPopup({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the press is only kept from the field.
     <div className={`menu ${style.popup}`} onMouseDown={keepFocus}>
+      {/* The focus stays in the field: nothing else tells which row Enter takes. */}
+      <p className="sr" role="status">
+        {items[selectedIndex]?.label}
+      </p>
       {scope && (
         <div className={`apart ${style.popupHead}`}>
           <span className="segmented" role="tablist">

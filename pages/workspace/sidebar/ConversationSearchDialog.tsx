@@ -104,6 +104,9 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
           results.current?.scrollTo(0, 0);
         }}
       />
+      <p className="sr" role="status">
+        {rows[active]?.conversation.title}
+      </p>
       <div ref={results} className={style.results}>
         {section('置顶对话', pinned, 0)}
         {section('近期对话', recent, pinned.length)}
