@@ -123,6 +123,9 @@ test('a message names a file, is asked about, and its changes can be taken back'
   await until('the new text', () => chapter() !== '雾很大。\n');
   await lastReply().getByRole('button', { name: '审查' }).click();
   await page.getByRole('tab', { name: '审查', selected: true }).waitFor();
+  const texts = page.locator('.diff-row > span');
+  await texts.first().dragTo(texts.last(), { sourcePosition: { x: 8, y: 13 } });
+  expect((await page.evaluate(() => String(getSelection()))).trim()).toBe('雾很大。');
 });
 
 test('an answer outlasts the pages, and also the run that has asked for it', async () => {

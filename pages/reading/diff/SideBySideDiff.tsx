@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react';
+import { type MouseEvent, memo, useMemo } from 'react';
 import { classes } from '../../kit/classes';
 import { latinClass } from '../latinClass';
 import style from './SideBySideDiff.module.css';
@@ -46,6 +46,12 @@ function Compared({ row }: { readonly row: ComparedRow }) {
   );
 }
 
+/** Whoever selects goes on in the text in which they began: lines of both would make no text. */
+function selectOneText({ target, currentTarget }: MouseEvent<HTMLElement>): void {
+  const isNew = target instanceof Element && target.matches('.diff-row > :nth-child(n + 3)');
+  currentTarget.dataset.selects = isNew ? 'new' : 'old';
+}
+
 /** The old text on the left, the new one on the right, with long unchanged stretches left out. */
 export const SideBySideDiff = memo(function SideBySideDiff({
   diff,
@@ -67,7 +73,11 @@ export const SideBySideDiff = memo(function SideBySideDiff({
     rows.every((row) => row.kind !== 'fold' && row[side] === undefined);
   const isOneSided = isWithout('oldLine') || isWithout('newLine');
   return (
-    <div className={classes('diff', isOneSided && 'is-one-sided', className, heightClass)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears in which text a selection begins.
+    <div
+      className={classes('diff', isOneSided && 'is-one-sided', className, heightClass)}
+      onMouseDown={selectOneText}
+    >
       {rows.map((row, index) => {
         const key = diffRowKey(row, index);
         if (row.kind !== 'fold') return <Compared key={key} row={row} />;
