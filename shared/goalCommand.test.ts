@@ -10,9 +10,9 @@ test.each([
   ['可以，那就繼續執行', { goOn: true }],
   ['开始执行', { begin: true }],
   ['可以，现在就开始吧。', { begin: true }],
-  ['确认完成', { end: true }],
-  ['好的，没问题。', { begin: true, end: true }],
-  ['OK', { begin: true, end: true }],
+  ['好，确认完成', { end: true }],
+  ['好的，没问题。', { begin: true }],
+  ['OK', { begin: true }],
   // Authors have more words for it than any list: the agent understands them.
   ['可以，开始吧，我去睡了', {}],
   ['充好了，继续写', {}],

@@ -24,10 +24,13 @@ const saysGoOn = saysOnly('继续|接着', `${YES}|${WORK}|${BESIDE}`);
 export const isGoOn = (instruction: string): boolean =>
   instruction.trim() === '/goal' || saysGoOn(instruction);
 
-/** Whether an author only agrees: that the work begins, or that it is done. Whoever says more the agent understands. */
+/**
+ * Whether an author only agrees: that the work begins, or that it is done. Whoever says more the agent understands, and
+ * a mere 「好」 at the end: it may answer what the agent has offered to change.
+ */
 export const agreesTo = {
   begin: saysOnly(`${YES}|开始|${WORK}`),
-  end: saysOnly(`${YES}|完成|结束`),
+  end: saysOnly('完成|结束', `${YES}|${BESIDE}`),
 };
 
 /** Chinese has no blanks between words: the goal may follow the command at once. */

@@ -156,10 +156,12 @@ test('a paused goal goes on with the message that it was at work on, sent again'
 
 test.each<[string, Sent, GoalStatus, boolean]>([
   ['确认完成', 'since', 'completed', false],
+  // The agent may just have offered to rewrite the end.
+  ['好', 'since', 'executing', false],
   ['继续', 'since', 'executing', false],
   // Said while the last chapter was written.
   ['还是写满五章吧', 'before', 'executing', false],
-  ['可以', 'before', 'awaiting_confirmation', true],
+  ['确认完成', 'before', 'awaiting_confirmation', true],
   ['写今天的一章', 'by a rule', 'awaiting_confirmation', true],
 ])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, isPending) => {
   await goalThatIs('awaiting_confirmation', { completion_pending: true });
