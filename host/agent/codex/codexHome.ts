@@ -148,6 +148,16 @@ const BUSY =
 /** Whether a request was refused for the moment, or never left: no model has heard it, and nothing is paid. */
 export const isBusy = (error: unknown): boolean => BUSY.test(messageOf(error));
 
+const BROKEN =
+  /^(?:unexpected status |stream disconnected before completion: 语言模型返回错误（)(?:50[02]|529)/;
+
+/**
+ * Whether a service broke down over a request. It mostly takes the next one; what was too long for a gateway would be so
+ * again, and be paid for again.
+ */
+export const hasBrokenDown = (error: unknown): boolean =>
+  BROKEN.test(messageOf(error)) && !isBusy(error);
+
 /**
  * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The
  * command shell of Windows reads the path in the system's own encoding until it is told otherwise.

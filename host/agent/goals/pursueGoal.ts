@@ -10,7 +10,7 @@ import type { FollowedFiles } from '../../workspace/fileChanges';
 import { ownChangesOf } from '../../workspace/unseenTexts';
 import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
-import { isBusy, isThreadLost } from '../codex/codexHome';
+import { hasBrokenDown, isBusy, isThreadLost } from '../codex/codexHome';
 import { type AgentRun, hasWorkedSince } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { describeFailure } from '../run/badEnd';
@@ -138,9 +138,10 @@ function saidSince({ events, active }: AgentRun, begin: number): string {
 }
 
 /**
- * Lets the agent take one round of a goal. Four things break it off and must not end a whole night: one empty
- * answer, a connection that is lost, as by a machine that sleeps, a service that has too much to do for a moment,
- * and a thread that becomes too long for the model. The next round finds in the files how far this one has come.
+ * Lets the agent take one round of a goal. Five things break it off and must not end a whole night: one empty
+ * answer, a connection that is lost, as by a machine that sleeps, a service that breaks down or has too much to do for
+ * a moment, and a thread that becomes too long for the model. The next round finds in the files how far this one has
+ * come.
  */
 export async function takeRound(
   run: AgentRun,
@@ -152,7 +153,8 @@ export async function takeRound(
   } catch (error) {
     const { errorCode, reason } = describeFailure(run.project, error);
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
-    if (!isSilence(error) && errorCode !== 'MODEL_STREAM_INTERRUPTED' && !isRefused) throw error;
+    const isCut = errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
+    if (!isSilence(error) && !isCut && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,

@@ -674,6 +674,7 @@ describe('a run that ends well', () => {
     const breaks = [
       'exceeded retry limit, last status: 429 Too Many Requests',
       'stream disconnected before completion: error decoding response body',
+      'stream disconnected before completion: 语言模型返回错误（500）：internal server error',
     ];
     work = async (turn) => {
       const { home, prompt } = turn;
@@ -697,7 +698,7 @@ describe('a run that ends well', () => {
     expect(content).toMatch(/^第3轮写好了。\n\n---\n\n\*\*验收脚本已判定完成。\*\*/);
     expect(
       events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
-    ).toHaveLength(4);
+    ).toHaveLength(5);
     const replies = (await readConversation(project.id, conversationId)).slice(-4);
     expect(replies.slice(0, 3).map((message) => message.content)).toEqual([
       '/goal',
