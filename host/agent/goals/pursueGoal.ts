@@ -189,8 +189,10 @@ async function settle(
   isOpen = false,
 ): Promise<Pursued & { readonly refusal?: string }> {
   const { folderPath } = project;
-  const isOwn = active.changes?.some(({ path }) => path === goal.spec_path);
-  // What the agent has written there unasked is nobody's wish.
+  const own = active.changes?.findLast(({ path }) => path === goal.spec_path);
+  const left = { ...goal, spec_hash: own?.nextHash ?? '' };
+  const isOwn = own?.action === 'delete' || (await hasAgreedSpec(left, folderPath));
+  // What the agent has written there unasked is nobody's wish. Its author may have gone on from there.
   const hasNewSpec = (agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath));
   const hasNewScript = !(await hasAgreedScript(goal, folderPath));
   // Where the script held for reached what is not, it alone is to change.

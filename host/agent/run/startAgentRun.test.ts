@@ -1029,6 +1029,18 @@ describe('a run that ends well', () => {
     steps = [() => script(8).then(() => `改好了。${block('advance')}`), chapter(8)];
     await start('不对，我要的是八章');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 8, 0]);
+
+    // By hand, after the agent has written down something else.
+    steps = [
+      () => wants(20).then(() => `好，写到二十章。${block('advance')}`),
+      async () => {
+        await writeProjectFile(project.id, '目标/spec.md', '验收标准：9章');
+        return `查了一遍。${block('advance')}`;
+      },
+      () => script(9).then(chapter(9)),
+    ];
+    await start('写到二十章');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 9, 0]);
     await goalHandlers.cancelGoal(project.id, conversationId);
   });
 
