@@ -522,9 +522,10 @@ test('what changed in documents of old editors can be read', async () => {
   expect(await readFile(at('删.txt'))).toEqual(gbk);
 });
 
-test('a long text and a foreign document that an agent changed or deleted come back', async () => {
-  const before = { '全书.txt': long, '书.docx': Buffer.from([80, 75, 0, 1]), '旧稿.txt': gbk };
-  const after = { '全书.txt': `${long}。`, '书.docx': null, '旧稿.txt': '雾渡' };
+test('a long text, a foreign document and a picture that an agent changed or deleted come back', async () => {
+  const bytes = Buffer.from([80, 75, 0, 1]);
+  const before = { '全书.txt': long, '书.docx': bytes, '旧稿.txt': gbk, '封面.png': gbk };
+  const after = { '全书.txt': `${long}。`, '书.docx': null, '旧稿.txt': '雾渡', '封面.png': null };
   await lay(before);
   const files = await followProjectFiles(project, at('../files-before'));
   await lay(after);
@@ -535,7 +536,7 @@ test('a long text and a foreign document that an agent changed or deleted come b
     for (const [path, content] of Object.entries(before)) {
       expect(await readFile(at(path))).toEqual(Buffer.from(content));
     }
-    expect(await revertedPaths(changes)).toHaveLength(3);
+    expect(await revertedPaths(changes)).toHaveLength(4);
     expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
     expect([await read('全书.txt'), await read('旧稿.txt')]).toEqual([`${long}。`, '雾渡']);
     expect(await revertedPaths(changes)).toEqual([]);

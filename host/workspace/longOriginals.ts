@@ -16,7 +16,7 @@ const MOST_BYTES = 32 * 1024 * 1024;
 
 /**
  * A snapshot holds the texts of chapters. A whole novel in one file, or a document of another program, is
- * copied before an agent may write over it.
+ * copied before an agent may write over it, and pictures as far as there is room left.
  */
 export async function copyLongOriginals(
   { folderPath }: ProjectRecord,
@@ -24,8 +24,10 @@ export async function copyLongOriginals(
   place: string,
 ): Promise<void> {
   let room = MOST_BYTES;
-  for (const [path, digest] of snapshot) {
-    if (!digest || digest.text || digest.size > room || isImagePath(path)) continue;
+  const files = [...snapshot].filter(([, digest]) => digest && !digest.text);
+  const isLast = ([path]: (typeof files)[number]) => Number(isImagePath(path));
+  for (const [path, digest] of files.sort((a, b) => isLast(a) - isLast(b))) {
+    if (!digest || digest.size > room) continue;
     room -= digest.size;
     const copy = () =>
       copyFile(join(folderPath, path), join(place, digest.hash), constants.COPYFILE_FICLONE);

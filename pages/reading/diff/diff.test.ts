@@ -1,7 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { type SideBySideRow, sideBySideRows } from './sideBySide';
-import { changeActionLabel, countChangedLines, groupChangesByPath } from './touchedFiles';
+import {
+  changeActionLabel,
+  countChangedLines,
+  groupChangesByPath,
+  summarizeFileChanges,
+} from './touchedFiles';
 
 const numbered = (count: number, mark = '行') =>
   Array.from({ length: count }, (_, i) => `${mark}${i + 1}`);
@@ -119,6 +124,12 @@ test.each([
 test('a removed scene break counts as a line, also in a record without texts', () => {
   const diff = '--- before\n+++ after\n-雾\n----\n+雾起\n++1';
   expect(countChangedLines({ diff })).toEqual({ additions: 2, deletions: 2 });
+});
+
+test('a picture that is gone can be brought back with the documents', () => {
+  const changes = [change('新.png', 'create'), change('封面.png', 'delete')];
+  const files = summarizeFileChanges([{ type: 'file-change', at: '', changes }]);
+  expect(files.map(({ path }) => path)).toEqual(['封面.png']);
 });
 
 test('changes are told file by file', () => {

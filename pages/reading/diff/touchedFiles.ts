@@ -50,9 +50,11 @@ export function groupChangesByPath(changes: readonly ProjectFileChange[]): Touch
   return [...files.values()];
 }
 
-/** The documents that a reply changed. Pictures have a place of their own. */
+/** The documents that a reply changed, and the pictures that it deleted. Others have a place of their own. */
 export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
-  groupChangesByPath(changesOf(events).filter(({ path }) => !isImagePath(path)));
+  groupChangesByPath(
+    changesOf(events).filter(({ action, path }) => action === 'delete' || !isImagePath(path)),
+  );
 
 const ACTION_LABELS = { create: '新增', delete: '删除', modify: '修改' } as const;
 
