@@ -1,5 +1,5 @@
 /** Shorter lines, such as an answer or a sign between two scenes, stand in many texts. */
-const TELLING_LENGTH = 10;
+export const TELLING_LENGTH = 10;
 
 /** The lines by which a text is known again in another file, whatever was changed around them. */
 export function tellingLines(text = ''): ReadonlySet<string> {

@@ -1,5 +1,4 @@
 import { isEditableTextPath } from '../../../shared/fileKinds';
-import { joinTexts } from '../../../shared/joinTexts';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -70,7 +69,10 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !isEditableTextPath(opened.path)) return;
-  const file = await read(projectId, opened.path);
+  const [file, { joinTexts }] = await Promise.all([
+    read(projectId, opened.path),
+    import('../../../shared/joinTexts'),
+  ]);
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.

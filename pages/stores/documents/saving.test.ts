@@ -553,6 +553,27 @@ test.each([
     both: '雾散。\n\n天亮。\n\n船。\n\n灯灭。',
   },
   {
+    where: 'front of the same paragraph',
+    before: '雾浓。\n\n船靠岸了。',
+    own: '雾浓。\n\n船靠岸了。灯灭。',
+    others: '雾浓。\n\n天亮。\n\n船靠岸了。',
+    both: '雾浓。\n\n天亮。\n\n船靠岸了。灯灭。',
+  },
+  {
+    where: 'other sentences of a paragraph',
+    before: '林川没有接话。江城在下雨，雾很浓。\n林川走了。',
+    own: '林川没有接话。江城在下雨，雾很浓。他听见钟声\n林川走了。',
+    others: '陆渊没有接话。澜港在下雨，雾很浓。\n陆渊走了。',
+    both: '陆渊没有接话。澜港在下雨，雾很浓。他听见钟声\n陆渊走了。',
+  },
+  {
+    where: 'a line that holds some of the same words',
+    before: '雾浓。\n灯。\n钟。',
+    own: '雾浓。船来。天亮。\n灯。\n钟。',
+    others: '雾浓。船来。\n灯。\n钟响。',
+    both: '雾浓。船来。天亮。\n灯。\n钟响。',
+  },
+  {
     where: 'the next row of a table',
     before: '| 渡口 | 退修 |\n| 末班车 | 未写 |\n| 借伞 | 已付 |',
     own: '| 渡口 | 退修 |\n| 末班车 | 写完 |\n| 借伞 | 已付 |',
@@ -573,11 +594,20 @@ test.each([
   },
 );
 
-test('what two add in one place is for the author to settle', async () => {
-  disk.set(CHAPTER, '雾。\n\n灯。');
+const fog = '雾从河心慢慢地起来。';
+test.each([
+  ['what two add in one place', `${fog}\n船。\n灯。\n钟。`, `${fog}\n桥。\n灯。\n钟。`],
+  ['what two move elsewhere', `灯。\n${fog}\n钟。`, `灯。\n钟。\n${fog}`],
+  [
+    'a chapter that takes the place of the open one',
+    `${fog}\n灯。\n钟。\n船。`,
+    '火。\n锣。\n鼓。',
+  ],
+])('%s is for the author to settle', async (_what, own, others) => {
+  disk.set(CHAPTER, `${fog}\n灯。\n钟。`);
   await followDisk();
-  type('雾。\n船。\n\n灯。');
-  disk.set(CHAPTER, '雾。\n桥。\n\n灯。');
+  type(own);
+  disk.set(CHAPTER, others);
   await followDisk();
   expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
 });
