@@ -64,12 +64,16 @@ export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
 
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/** Whether the agent has put 已经 for 己经 there. A line that has become shorter may lack what was typed last. */
+/**
+ * Whether the agent has put 已经 for 己经 there, or a new name. Where hardly anything took the place of words, it may
+ * never have read them.
+ */
 function isCorrected(line: string, now: string): boolean {
   // A whole book in one line would hold the window while it is compared.
-  if (now.length < line.length || now.length > Math.min(line.length * 2, 10_000)) return false;
-  const gone = diffIndices([...line], [...now]).reduce((sum, { buffer1 }) => sum + buffer1[1], 0);
-  return gone * 4 <= line.length;
+  if (line.length > 10_000 || now.length > Math.min(line.length * 2, 10_000)) return false;
+  const changes = diffIndices([...line], [...now]);
+  const gone = changes.reduce((sum, { buffer1 }) => sum + buffer1[1], 0);
+  return gone * 4 <= line.length && changes.every((it) => it.buffer1[1] <= it.buffer2[1] * 2);
 }
 
 /** What the author saved of a document while the agent worked, if its present text lacks a line of it. */

@@ -451,6 +451,7 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     // What was typed last, or corrected by its author, is still missed.
     for (const [begun, typed, now] of [
       ['雾。', `${words}她笑了。`, words],
+      [words, `${words}她笑了。`, words.replace('他', '天亮以前，他')],
       [words, corrected, words],
     ] as const) {
       disk.set(CHAPTER, begun);
@@ -462,6 +463,19 @@ describe('the agent writes a chapter anew that the author is working on', () => 
       });
       expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: typed });
     }
+  });
+
+  test('whose hero it has given a shorter name sees the new name', async () => {
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n陆沉舟没有回头。');
+      await saveDocument();
+      disk.set(CHAPTER, '雾。\n陆渊没有回头。');
+    });
+    await followDisk();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾。\n陆渊没有回头。',
+    });
   });
 
   test('who comes back to it before the agent has ended finds their own words', async () => {
