@@ -43,7 +43,13 @@ export async function recallSaves(projectId: string): Promise<void> {
 export async function noteSave(projectId: string, path: string, saved: OwnWords): Promise<void> {
   const saves = watches.get(projectId)?.saves;
   if (!saves) return;
-  const own = { startedFrom: saves.get(path)?.startedFrom ?? saved.startedFrom, text: saved.text };
+  const { joinTexts } = await import('../../../shared/joinTexts');
+  const last = saves.get(path);
+  // This text also holds what the agent has written since the last save: that is none of its author's words.
+  const startedFrom = last
+    ? (joinTexts(last.text, last.startedFrom, saved.startedFrom) ?? last.startedFrom)
+    : saved.startedFrom;
+  const own = { startedFrom, text: saved.text };
   saves.set(path, own);
   await bridge.keepDraft(projectId, { kind: 'saved', name: path, ...own }).catch(() => {});
 }

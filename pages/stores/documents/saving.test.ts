@@ -478,6 +478,23 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     });
   });
 
+  test('what the agent writes twice is not taken for words that it has written over', async () => {
+    disk.set(CHAPTER, '雾。\n船来了。');
+    await followDisk();
+    await whileAgentWorks('雾渡', async () => {
+      for (const [own, agents] of [
+        ['雾。\n船来了。\n灯。', '雾。\n船慢慢地来了。\n灯。'],
+        ['雾。\n船慢慢地来了。\n灯灭。', '雾。\n船到了。\n灯灭。'],
+      ] as const) {
+        type(own);
+        await saveDocument();
+        disk.set(CHAPTER, agents);
+        await followDisk();
+        expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: agents });
+      }
+    });
+  });
+
   test('who comes back to it before the agent has ended finds their own words', async () => {
     await whileAgentWorks('雾渡', async () => {
       type('雾。\n船来了。');
