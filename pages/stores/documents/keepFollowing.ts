@@ -12,7 +12,9 @@ const LOOK_MS = 2000;
 function newsReader() {
   let known: (FileNews & { readonly path: string }) | undefined;
   return async (projectId: string, path: string): Promise<ProjectFileContent> => {
-    const before = known?.path === path ? known : undefined;
+    // What the page has not taken over is news still: its author may take back what stands in the way.
+    const isTaken = known?.file.content === useWorkspaceStore.getState().selectedFile?.content;
+    const before = known?.path === path && isTaken ? known : undefined;
     const news = await bridge.awaitFileNews(projectId, path, before?.stamp);
     if (news) known = { path, ...news };
     // No news: the file still is what it was.
@@ -41,7 +43,5 @@ export async function follow(read = bridge.readFile): Promise<void> {
 /** Any program may write to the open document at any time: it follows until it is no longer shown. */
 export function keepFollowing(): () => void {
   const readNews = newsReader();
-  // What the author has typed over a newer text may be taken back, which is no news on the disk.
-  const isPending = () => useWorkspaceStore.getState().pendingDiskFilePath !== null;
-  return keepAsking(() => follow(isPending() ? undefined : readNews), LOOK_MS);
+  return keepAsking(() => follow(readNews), LOOK_MS);
 }

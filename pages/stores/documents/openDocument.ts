@@ -87,10 +87,10 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   if (file.content !== shown) {
     const own = overwrittenWords(projectId, opened.path, file.content);
     if (own && !isComposing && !isUnsaved) return offerBack(projectId, opened.path, own);
-    // A word that is half typed comes later, and what the agent wrote over would be gone for good.
-    if (own || isComposing || opened.isBroughtBack) {
-      return workspace().setPendingDiskFilePath(opened.path);
-    }
+    // What the agent wrote over would be gone for good.
+    if (own || opened.isBroughtBack) return workspace().setPendingDiskFilePath(opened.path);
+    // Nobody is asked before a half typed word is there: then both texts may join.
+    if (isComposing) return;
   }
   const text = isUnsaved ? joinTexts(opened.content, shown, file.content) : file.content;
   if (text !== undefined) workspace().reloadOpenFile(file, text);

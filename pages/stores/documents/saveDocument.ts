@@ -2,7 +2,7 @@ import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import { beginSave, forgetDraft, keepDraft } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
-import { drafts, isShown, leftDrafts } from './openDocument';
+import { drafts, followDisk, isShown, leftDrafts, noticeGone } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -25,10 +25,14 @@ async function save(
     workspace().followSaves();
     await forgetKept();
   }
-  if (outcome.kind !== 'nothing to save' && isShown(projectId, path)) {
-    workspace().setPendingDiskFilePath(outcome.kind === 'saved' ? null : path);
-  }
-  return outcome;
+  if (!isShown(projectId, path)) return outcome;
+  if (outcome.kind === 'saved') workspace().setPendingDiskFilePath(null);
+  if (outcome.kind !== 'changed on disk') return outcome;
+  // Both texts tell whether there is anything to settle, or become one.
+  await followDisk().catch(noticeGone);
+  const { selectedFile, pendingDiskFilePath } = workspace();
+  const isOne = selectedFile !== draft.selectedFile && pendingDiskFilePath === null;
+  return isOne && isShown(projectId, path) ? saveDocument() : outcome;
 }
 
 const AGAIN_AFTER_MS = 5000;

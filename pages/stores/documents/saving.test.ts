@@ -80,6 +80,7 @@ const { useWorkspaceStore } = await import('../workspaceStore');
 const { followDisk, loadFromDisk, noticeGone, offerLeftWords, showDocument, whileAgentWorks } =
   await import('./openDocument');
 const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocument');
+const { fileActions } = await import('../fileActions');
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
 const { followMoves, followRenames } = await import('./movedDocuments');
@@ -643,12 +644,24 @@ test.each([
   expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
 });
 
+test('who saves twice by key saves over nothing that others have just written in other lines', async () => {
+  disk.set(CHAPTER, '雾从河心起来。\n灯。');
+  await followDisk();
+  type('雾从河心起来。船来。\n灯。');
+  disk.set(CHAPTER, '雾从河心起来。\n灯灭。');
+  const store = { selectedProject: { id: '雾渡' } };
+  const get = () => store as ReturnType<ConversationStoreAccess['get']>;
+  const { saveSelectedFile } = fileActions({ get, set: vi.fn(), writeState: vi.fn() });
+  for (const _ of '12') await saveSelectedFile();
+  expect(disk.get(CHAPTER)).toBe('雾从河心起来。船来。\n灯灭。');
+});
+
 test('another writer’s text does not break into a word that is half typed', async () => {
   const stop = reportsTyping(() => true);
   disk.set(CHAPTER, '雾浓。');
   await followDisk();
   stop();
-  expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: '雾。' });
+  expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾。' });
   await followDisk();
   expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: '雾浓。' });
 });
