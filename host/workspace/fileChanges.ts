@@ -11,7 +11,7 @@ import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
 import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
-import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
+import { addSavedTexts, copyLongOriginals, keepChangedOriginals } from './longOriginals';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import {
   type Authorship,
@@ -163,7 +163,9 @@ export async function followProjectFiles(
       traditional: pathsOf(({ isTraditional }) => hasSimplified && isTraditional === true),
       async changes() {
         const changes = await detectProjectFileChanges(project, before, writers);
-        return place ? keepChangedOriginals(project, changes, place) : changes;
+        if (!place) return changes;
+        await addSavedTexts(writers.longTexts(), place);
+        return keepChangedOriginals(project, changes, place);
       },
       whoWrote: writers.whoWrote,
       async end() {

@@ -1,4 +1,4 @@
-import { constants, copyFile, mkdir, rename } from 'node:fs/promises';
+import { constants, copyFile, mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
@@ -12,7 +12,7 @@ import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /** A whole library of novels. What is longer is no writing, and would hold up the agent. */
-const MOST_BYTES = 32 * 1024 * 1024;
+export const MOST_BYTES = 32 * 1024 * 1024;
 
 /**
  * A snapshot holds the texts of chapters. A whole novel in one file, or a document of another program, is
@@ -36,6 +36,19 @@ export async function copyLongOriginals(
   }
 }
 
+/** Beside the copies, what others left in long texts while the agent worked, by its digest. */
+export async function addSavedTexts(
+  texts: ReadonlyMap<string, Uint8Array>,
+  place: string,
+): Promise<void> {
+  for (const [hash, text] of texts) {
+    const aside = join(place, `${hash}.new`);
+    await writeFile(aside, text)
+      .then(() => rename(aside, join(place, hash)))
+      .catch(() => {});
+  }
+}
+
 const NOTHING = Buffer.alloc(0);
 
 /** What a document says, also where an old editor wrote it. */
@@ -48,12 +61,15 @@ const textIn = (path: string, bytes: Buffer): string | undefined =>
 async function withDiff(
   { id, folderPath }: ProjectRecord,
   change: ProjectFileChange,
+  place: string,
 ): Promise<ProjectFileChange> {
   const { action, path, previousHash, nextContent, nextHash, diff } = change;
   const isNew = action === 'create' && nextContent === undefined && isEditableTextPath(path);
   if (diff || isImagePath(path) || !(isNew || previousHash)) return change;
   const before = previousHash ? await readRemoved(id, previousHash) : NOTHING;
-  const after = action === 'delete' ? NOTHING : await readIfPresent(join(folderPath, path));
+  const left = nextHash && (await readIfPresent(join(place, nextHash)));
+  const after =
+    action === 'delete' ? NOTHING : left || (await readIfPresent(join(folderPath, path)));
   // Somebody may have written to it since.
   if (!before || !after || (nextHash && digestBytes(after).hash !== nextHash)) return change;
   const [old, now] = [textIn(path, before), textIn(path, after)];
@@ -77,6 +93,7 @@ export async function keepChangedOriginals(
       .catch(() => {});
   }
   const told: ProjectFileChange[] = [];
-  for (const change of changes) told.push(await withDiff(project, change).catch(() => change));
+  for (const change of changes)
+    told.push(await withDiff(project, change, place).catch(() => change));
   return told;
 }

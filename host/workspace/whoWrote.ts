@@ -1,10 +1,15 @@
+import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, copyingFiles } from '../disk/documents';
+import { readIfPresent } from '../disk/existence';
 import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
+import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
+import { MOST_BYTES } from './longOriginals';
 import {
   hasInHand,
   hasOverlappingRootRunWindow,
@@ -105,6 +110,16 @@ interface Folder {
 
 const folders = new Map<string, Folder>();
 
+/** What stood in a long text, which may stand nowhere else any more. */
+const longTexts = new WeakMap<FileDigest, Uint8Array>();
+
+/** Keeps what a look has found, unless somebody has written there since. */
+async function keepLongText(folder: string, path: string, digest: FileDigest): Promise<void> {
+  if (digest.text || digest.size > MOST_BYTES || !isEditableTextPath(path)) return;
+  const text = await unlessSilent(folder, () => readIfPresent(join(folder, path)));
+  if (text && digestBytes(text).hash === digest.hash) longTexts.set(digest, text);
+}
+
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
@@ -126,6 +141,7 @@ async function look(project: ProjectRecord): Promise<void> {
     const left = texts.get(path);
     // What cannot be read is nobody's news.
     if (now.has(path) && !left) continue;
+    if (left) await keepLongText(project.folderPath, path, left).catch(() => {});
     const by = runsWriting(project.id, path);
     for (const { note } of folder.watchers) note(path, by, left ?? undefined);
   }
@@ -148,8 +164,8 @@ export const changeSteps = (
     change(steps);
   });
 
-/** A long text is kept nowhere but with the run that began before it. */
-const isKept = (digest: FileDigest | undefined): boolean => !digest || digest.text !== undefined;
+const isKept = (digest: FileDigest | undefined): boolean =>
+  !digest || digest.text !== undefined || longTexts.has(digest);
 
 /**
  * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what no
@@ -200,11 +216,21 @@ export function watchWriters(
       const isOwn = ask(path).isOwn || known.some(({ by }) => by.includes(runId));
       return known.flatMap(({ by, left }, index) => {
         const found = index > 0 ? known[index - 1]?.left : firstText(path);
-        const isOthers = isOwn && !by.includes(runId) && isKept(found) && isKept(left);
+        // What stood there at first is with the run.
+        const areKept = (index === 0 || isKept(found)) && isKept(left);
+        const isOthers = isOwn && !by.includes(runId) && areKept;
         const counts = by.includes(AUTHOR) || isOthers;
         return counts && found?.hash !== left?.hash ? { found, left } : [];
       });
     },
+    /** By their digests. */
+    longTexts: (): ReadonlyMap<string, Uint8Array> =>
+      new Map(
+        [...writings.values()].flat().flatMap(({ left }) => {
+          const text = left && longTexts.get(left);
+          return text ? [[left.hash, text] as const] : [];
+        }),
+      ),
     /** Also those that neither of two snapshots knows: written since the first, and gone before the second. */
     paths: (): Iterable<string> => writings.keys(),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */
@@ -255,8 +281,13 @@ function noteAuthor(projectId: string, path: string, { found, left }: OthersStep
   }
 }
 
-const digestOf = (content: Uint8Array | string | undefined) =>
-  content === undefined ? undefined : digestBytes(Buffer.from(content));
+function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {
+  if (content === undefined) return undefined;
+  const bytes = Buffer.from(content);
+  const digest = digestBytes(bytes);
+  if (!digest.text) longTexts.set(digest, bytes);
+  return digest;
+}
 
 /** The author has put one text in the place of another; none stands for no file. */
 export async function noteAuthorText(

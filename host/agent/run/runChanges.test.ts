@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
@@ -24,10 +24,19 @@ let project: ProjectRecord;
 beforeAll(async () => {
   project = await createProject({ name: '雾渡' });
 });
+beforeEach(() => {
+  opening = '';
+});
 
 const PATH = '第1章.md';
 const chapter = () => join(project.folderPath, PATH);
-const read = () => readFile(chapter(), 'utf8');
+/** What stands there before the words that are written. */
+let opening = '';
+const read = async () => (await readFile(chapter(), 'utf8')).slice(opening.length);
+const LENGTHS = [
+  ['chapter', ''],
+  ['novel', '长'.repeat(100_000)],
+] as const;
 
 function begin(parentRunId?: string) {
   const active = registerRun({ runId: randomUUID(), projectId: project.id, parentRunId });
@@ -110,7 +119,7 @@ async function duringWait(run: Run, happens: Happens): Promise<void> {
 }
 
 /** The files from the moment on in which a run begins its work. */
-const follow = (run: Run) => followProjectFiles(project, undefined, run.id);
+const follow = (run: Run) => followProjectFiles(project, filesBefore(project, run.id), run.id);
 
 /** Each adds a word to one chapter: two runs, 甲 and 乙, the author, and another program. */
 const writers = {
@@ -154,7 +163,7 @@ const writers = {
   '乙 by a command': ({ other }: Runs) => duringCommand(other(), () => appendFile(chapter(), '乙')),
   '甲 while 乙 only looks': ({ own, other }: Runs) =>
     duringCommand(other(), () => patch(own, '甲')),
-  'the author': async () => writeProjectFile(project.id, PATH, `${await read()}我`),
+  'the author': async () => writeProjectFile(project.id, PATH, `${opening}${await read()}我`),
   'another program': () => appendFile(chapter(), '外'),
 };
 interface Runs {
@@ -237,14 +246,15 @@ test.each<[Writer, true | undefined]>([
   },
 );
 
-test('after any history an undo takes the last words of a run, and nothing else', async () => {
+test.each(LENGTHS)('in any history of a %s an undo takes a run’s last words', async (_of, text) => {
+  opening = text;
   let seed = 7;
   const pick = (of: readonly Writer[]) => {
     seed = (seed * 48_271) % 2_147_483_647;
     return of[seed % of.length] ?? 'the author';
   };
   for (let round = 0; round < 12; round++) {
-    await writeFile(chapter(), '雾');
+    await writeFile(chapter(), `${opening}雾`);
     const own = begin();
     let second: Run | undefined;
     const other = () => (second ??= begin());
@@ -260,6 +270,7 @@ test('after any history an undo takes the last words of a run, and nothing else'
     const { changes } = await findChanges(own, files);
     await files.end();
     endRootRunWindow(own.id);
+    expect(changes.every(({ diff }) => diff?.includes('甲'))).toBe(true);
     const done = await read();
     await revertProjectFileChanges(project.id, changes);
     expect(await read(), story.join(', ')).toBe(done.replace(/甲+$/, ''));
