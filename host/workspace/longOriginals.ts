@@ -1,6 +1,7 @@
 import { constants, copyFile, mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { joinTexts } from '../../shared/joinTexts';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { decodeDocument, isReadable, isText } from '../disk/documents';
@@ -77,13 +78,39 @@ async function withDiff(
   return found ? { ...change, diff: found } : change;
 }
 
+/** Makes one change of two to a long text, between which its author has written in other lines. */
+async function joinLongChanges(changes: readonly ProjectFileChange[], place: string) {
+  const read = async (hash = '') => {
+    const text = hash && (await readIfPresent(join(place, hash)));
+    return text && isText(text) ? text.toString() : undefined;
+  };
+  const joined: ProjectFileChange[] = [];
+  for (const change of changes) {
+    const former = joined.at(-1);
+    const hashes = [former?.nextHash, change.previousHash, former?.previousHash];
+    const texts = former?.path === change.path ? await Promise.all(hashes.map(read)) : [];
+    const [left, now, before] = texts;
+    const isTold = left !== undefined && now !== undefined && before !== undefined;
+    const text = isTold ? joinTexts(left, now, before) : undefined;
+    if (text === undefined) joined.push(change);
+    else {
+      const bytes = Buffer.from(text);
+      const { hash: previousHash } = digestBytes(bytes);
+      await addSavedTexts(new Map([[previousHash, bytes]]), place);
+      joined.splice(-1, 1, { ...change, previousHash });
+    }
+  }
+  return joined;
+}
+
 /** Of the copies, those stay that an undo needs. They also tell what has changed. */
 export async function keepChangedOriginals(
   project: ProjectRecord,
-  changes: readonly ProjectFileChange[],
+  detected: readonly ProjectFileChange[],
   place: string,
 ): Promise<ProjectFileChange[]> {
   const { id } = project;
+  const changes = await joinLongChanges(detected, place);
   for (const { previousHash } of changes) {
     if (!previousHash) continue;
     const kept = placeOfRemoved(id, previousHash);

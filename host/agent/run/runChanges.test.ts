@@ -279,12 +279,13 @@ test.each(LENGTHS)('in any history of a %s an undo takes a run’s last words', 
   }
 });
 
-test('of two replies that took turns in a chapter each goes back as a whole, and comes again', async () => {
-  await writeFile(chapter(), ['雾', '渡', '灯', '船', '桥'].join('\n\n'));
+test.each(LENGTHS)('of two replies in turns in a %s each goes back', async (_of, text) => {
+  opening = text;
+  await writeFile(chapter(), opening + ['雾', '渡', '灯', '船', '桥'].join('\n\n'));
   const runs = [begin(), begin()];
   const files = await Promise.all(runs.map(follow));
   const replace = async (from: string, to: string) =>
-    writeFile(chapter(), (await read()).replace(from, to));
+    writeFile(chapter(), opening + (await read()).replace(from, to));
   for (const [index, word] of ['雾', '渡', '灯', '船', '桥'].entries()) {
     const run = runs[index % 3];
     if (run) await patch(run, '', () => replace(word, `${word}${index % 3 ? '乙' : '甲'}`));
