@@ -332,6 +332,25 @@ test('of chapters that were moved as they are, one that was written on since sta
   expect(reverted.toSorted()).toEqual(['一.md', '三.md', '连载/一.md', '连载/三.md']);
 });
 
+test.each<[string, Files, readonly string[]]>([
+  ['the author writes on in the list that is left', { '全书.md': '目录，我的' }, []],
+  ['the author writes on in the rest', { '全书.md': `乙${long}我的` }, []],
+  ['the author writes on in what was taken out', { '一.md': '我的' }, ['全书.md']],
+])(
+  'what was taken out of a novel goes when that can come back: %s',
+  async (_who, own, reverted) => {
+    await lay({ '全书.md': `甲${long}\n乙${long}` });
+    const files = await followProjectFiles(project, at('../files-before'));
+    const rest = String(own['全书.md'] ?? '目录').replace(/，?我的$/, '');
+    await lay({ '全书.md': rest, '一.md': `甲${long}` });
+    const changes = await files.changes();
+    await files.end();
+    await lay(own);
+    expect((await revertProjectFileChanges(project.id, changes)).reverted).toEqual(reverted);
+    expect(await readdir(project.folderPath)).toContain('一.md');
+  },
+);
+
 /** The author's hand in the workbench, as the pages reach it. */
 const author = (files: Files) =>
   Promise.all(

@@ -6,11 +6,9 @@ type Changes = readonly ProjectFileChange[];
 
 const WHOLE = 'whole: ';
 
-/** By what the text of a file is known again in another one: as a whole, and by its lines. */
-function marksOf(text: string | undefined, hash: string | undefined): ReadonlySet<string> {
-  const whole = text?.trim() === '' ? undefined : (text ?? hash);
-  return new Set([...tellingLines(text), ...(whole ? [WHOLE + whole] : [])]);
-}
+/** By what the text of a file is known again in another one: as a `whole`, and by its lines. */
+const marksOf = (text: string | undefined, whole: string | undefined): ReadonlySet<string> =>
+  new Set([...tellingLines(text), ...(whole?.trim() ? [WHOLE + whole] : [])]);
 
 /** Less than a paragraph, such as a line of an outline, may come to stand in another text by itself. */
 const PARAGRAPH = 40;
@@ -22,12 +20,13 @@ const PARAGRAPH = 40;
 export function groupMoves(
   changes: Changes,
   textBefore: (change: ProjectFileChange) => string | undefined,
+  textAfter = ({ nextContent }: ProjectFileChange): string | undefined => nextContent,
 ): ReadonlyMap<ProjectFileChange, Changes> {
   const groups = new Map<ProjectFileChange, Changes>(changes.map((change) => [change, [change]]));
   const marked = changes.map((change) => ({
     change,
-    before: marksOf(textBefore(change), change.previousHash),
-    after: marksOf(change.nextContent, change.nextHash),
+    before: marksOf(textBefore(change), change.previousHash ?? textBefore(change)),
+    after: marksOf(textAfter(change), change.nextContent ?? change.nextHash),
   }));
   const sources = new Map<string, ProjectFileChange[]>();
   for (const { change, before, after } of marked) {
@@ -55,7 +54,7 @@ export function groupMoves(
     for (const [source, length] of carried) {
       const isMostOf = (text = '') => length * 2 > text.length;
       const isMove =
-        length >= PARAGRAPH || isMostOf(textBefore(source)) || isMostOf(change.nextContent);
+        length >= PARAGRAPH || isMostOf(textBefore(source)) || isMostOf(textAfter(change));
       if (isMove) join(change, source);
     }
   }

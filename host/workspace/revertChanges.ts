@@ -13,8 +13,8 @@ import type {
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { isMostlyIn } from '../../shared/textLikeness';
-import { changingDocuments, isText } from '../disk/documents';
-import { fileExists, isFolder } from '../disk/existence';
+import { changingDocuments, decodeDocument, isText } from '../disk/documents';
+import { fileExists, isFolder, readIfPresent } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
@@ -255,6 +255,32 @@ async function restoreLost(
 }
 
 /**
+ * What was moved together. Of texts that are too long for the record those count that cannot come back: what was
+ * taken out of a novel must stay when its author has written on in the rest.
+ */
+async function groupChanges(project: ProjectRecord, changes: readonly JoinedChange[], way: Way) {
+  const read = async (change: ProjectFileChange) => {
+    const { action, path, previousHash, nextContent } = change;
+    const file = await resolveProjectPath(project, path);
+    const refuse = async () => way.refuse(file, change, await way.contentOf(project.id, change));
+    const isStuck = previousHash !== undefined && (await refuse().catch(() => true));
+    const before = isStuck ? await readRemoved(project.id, previousHash) : undefined;
+    const isLong = before || (action === 'create' && nextContent === undefined);
+    const present = isLong ? await readIfPresent(file) : undefined;
+    return [before, present].map((bytes) => bytes && decodeDocument(bytes));
+  };
+  const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => []));
+  const known = new Map<ProjectFileChange, readonly (string | undefined)[] | undefined>(
+    changes.map((change, index) => [change, texts[index]]),
+  );
+  return groupMoves(
+    changes,
+    (change) => known.get(change)?.[0] ?? textBefore(change),
+    (change) => known.get(change)?.[1] ?? change.nextContent,
+  );
+}
+
+/**
  * Brings each file to what it was before or after the change. The last change of a path counts, and a
  * file that the author has touched since is left alone, with all that was moved together with it.
  */
@@ -265,7 +291,7 @@ async function restore(projectId: string, changes: readonly JoinedChange[], way:
   const writes = ({ action }: ProjectFileChange) => Number(action !== way.removes);
   const last = lastChanges(changes);
   const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
-  const groups = groupMoves(changes, textBefore);
+  const groups = await groupChanges(project, changes, way);
   // Where the author has written into what the first of two changes left, that one stays.
   const counted = new Set(last.values());
   const held = new Set(changes.filter((one) => !counted.has(one)).map((one) => groups.get(one)));
