@@ -60,6 +60,23 @@ export function forgetSaves(projectId: string, path: string): void {
   bridge.forgetDraft(projectId, 'saved', path).catch(() => {});
 }
 
+/** The author's words go along with the documents that an agent has moved. */
+export function moveSaves(
+  projectId: string,
+  placeNow: (saved: { readonly path: string; readonly content: string }) => string | undefined,
+): void {
+  const saves = watches.get(projectId)?.saves ?? new Map<string, OwnWords>();
+  const moved = [...saves].flatMap(([path, own]) => {
+    const to = placeNow({ path, content: own.text });
+    return to ? [{ path, to, own }] : [];
+  });
+  for (const { path } of moved) forgetSaves(projectId, path);
+  for (const { to, own } of moved) {
+    saves.set(to, own);
+    bridge.keepDraft(projectId, { kind: 'saved', name: to, ...own }).catch(() => {});
+  }
+}
+
 /** Only the host remembers them from now on. */
 export const leaveSaves = (projectId: string, path: string): void =>
   void watches.get(projectId)?.saves.delete(path);

@@ -2,7 +2,7 @@ import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/record
 import { isMostlyIn } from '../../../shared/textLikeness';
 import { type Draft, hasUnsavedDraft, type MovedDocument, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { forgetSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
+import { forgetSaves, moveSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
 import { draftOf, forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
 import { drafts, leftDrafts, typedDraft } from './openDocument';
@@ -108,23 +108,24 @@ export async function followMoves(projectId: string, changes: readonly Change[])
       (change.action === 'modify' || change.nextContent !== before);
     return isOther(own) && changes.some((change) => cameHere(change) || wentThere(change));
   };
-  // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
-  for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
-    const isElsewhere = texts.some(({ content }) => !overwrittenWords(projectId, path, content));
-    if (isElsewhere) forgetSaves(projectId, path);
-  }
-  if (workspace().selectedProjectId !== projectId) return;
-  const away = filesOf([...drafts(), ...(await waitingDrafts(projectId))]).filter(({ path }) =>
-    isAway(path),
-  );
   // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
   const asLeft = (file: OpenFile): OpenFile => {
     const { previousContent = '' } = changes.findLast(({ path }) => path === file.path) ?? {};
     return isMostlyIn(file.content, previousContent) ? { ...file, content: previousContent } : file;
   };
+  const placeNow = (file: OpenFile) =>
+    isAway(file.path) ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts)) : undefined;
+  // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
+  for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
+    const isElsewhere = texts.some(({ content }) => !overwrittenWords(projectId, path, content));
+    if (isElsewhere) forgetSaves(projectId, path);
+  }
+  moveSaves(projectId, placeNow);
+  if (workspace().selectedProjectId !== projectId) return;
+  const documents = filesOf([...drafts(), ...(await waitingDrafts(projectId))]);
   await moveAll(
     projectId,
-    away.map((file) => [file, placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts)]),
+    documents.map((file) => [file, placeNow(file)]),
   );
 }
 

@@ -775,7 +775,7 @@ test('where the agent numbers chapters anew, with their titles, unsaved words st
 });
 
 test('where a new chapter takes the number of the open one, unsaved words go on with their own, not with a copy', async () => {
-  const [ship, fire] = ['船靠岸了，没有人下来。', '火从盐仓的北角烧起来。'];
+  const [ship, fire] = ['船靠岸了，没有人下来。', '火从盐仓的北角烧起来，谁也没有喊。'];
   const [before, next] = [`# 第一章\n\n${ship}`, '正文/第二章.md'];
   disk.set(CHAPTER, before);
   await open();
@@ -810,6 +810,26 @@ test('where a new chapter takes the number of the open one, unsaved words go on 
     draftFileContent: disk.get(next),
   });
   expect(kept.size).toBe(0);
+});
+
+test('what the agent leaves out of a chapter that gets another number is offered back there', async () => {
+  const [next, last] = ['正文/第二章.md', '正文/第三章.md'];
+  const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来，谁也没有喊。'];
+  const own = `# 第二章\n${fire}\n他把钥匙扔进了江里。`;
+  disk.set(next, `# 第二章\n${fire}`);
+  await open(next);
+  await whileAgentWorks('雾渡', async () => {
+    type(own);
+    await saveDocument();
+    await open();
+    const changes = [
+      { action: 'modify', path: next, previousContent: own, nextContent: `# 第二章\n${fog}` },
+      { action: 'create', path: last, nextContent: `# 第三章\n${fire}` },
+    ] as const;
+    for (const { path, nextContent } of changes) disk.set(path, nextContent);
+    await followMoves('雾渡', changes);
+  });
+  expect(kept.get(`document ${last}`)?.text).toBe(own);
 });
 
 test('a chapter goes along with new names for its people, also where it was opened long ago', async () => {
