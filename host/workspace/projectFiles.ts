@@ -21,7 +21,7 @@ import { explained } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { draftHandlers } from '../projects/drafts';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { asAuthor, noteAuthorText } from './whoWrote';
+import { asAuthor, lacksUnread, noteAuthorText } from './whoWrote';
 
 const orSayMissing =
   (filePath: string) =>
@@ -39,12 +39,15 @@ async function readIn(project: ProjectRecord, filePath: string): Promise<FileNew
     throw new Error(`File is too large to open in the editor: ${filePath}`);
   }
   const bytes = await readFile(path);
+  const name = normalizeRelativePath(filePath);
+  const lacksSaved = await lacksUnread(project, name);
   const file = {
-    path: normalizeRelativePath(filePath),
+    path: name,
     updatedAt: details.mtime.toISOString(),
     content: decodeDocument(bytes),
     ...((await leadsOutside(project, path)) && { isOutside: true }),
     ...(!isUtf8(bytes) && { isReadOnly: true }),
+    ...(lacksSaved !== undefined && { lacksSaved }),
   };
   return { stamp: hash('sha256', bytes), file };
 }

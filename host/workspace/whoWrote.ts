@@ -25,6 +25,7 @@ import {
   snapshotPath,
   snapshotProjectFiles,
 } from './snapshots';
+import { followUnread, forgetLeftOut, hasLeftOut } from './unreadWords';
 
 /*
  * Who wrote a file, and when. The author, the agent's runs and other programs share a work's folder, and an undo takes
@@ -97,6 +98,7 @@ export function whoWrote(
 interface Watcher {
   readonly runId: string;
   readonly writings: Map<string, readonly Writing[]>;
+  readonly unread: ReturnType<typeof followUnread>;
   note(path: string, by: readonly string[], left: FileDigest | undefined): void;
   onAuthor(path: string, left: FileDigest | undefined): void;
 }
@@ -120,6 +122,17 @@ async function keepLongText(folder: string, path: string, digest: FileDigest): P
   if (text && digestBytes(text).hash === digest.hash) longTexts.set(digest, text);
 }
 
+/** Notes what stands in a file, as the work of those who write now. */
+async function noteFound(
+  { id, folderPath }: ProjectRecord,
+  path: string,
+  left: FileDigest | undefined,
+): Promise<void> {
+  if (left) await keepLongText(folderPath, path, left).catch(() => {});
+  const by = runsWriting(id, path);
+  for (const { note } of folders.get(id)?.watchers ?? []) note(path, by, left);
+}
+
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
@@ -141,9 +154,7 @@ async function look(project: ProjectRecord): Promise<void> {
     const left = texts.get(path);
     // What cannot be read is nobody's news.
     if (now.has(path) && !left) continue;
-    if (left) await keepLongText(project.folderPath, path, left).catch(() => {});
-    const by = runsWriting(project.id, path);
-    for (const { note } of folder.watchers) note(path, by, left ?? undefined);
+    await noteFound(project, path, left ?? undefined);
   }
 }
 
@@ -164,6 +175,9 @@ export const changeSteps = (
     change(steps);
   });
 
+const textOf = (digest: FileDigest | undefined): string =>
+  new TextDecoder().decode(digest && (digest.text ?? longTexts.get(digest)));
+
 const isKept = (digest: FileDigest | undefined): boolean =>
   !digest || digest.text !== undefined || longTexts.has(digest);
 
@@ -182,9 +196,11 @@ export function watchWriters(
   const writings = new Map<string, readonly Writing[]>();
   const firstText = (path: string) => first?.get(path) ?? undefined;
 
+  const unread = followUnread(project.id);
   const watcher: Watcher = {
     runId,
     writings,
+    unread,
     note(path, by, left) {
       if (!first) return;
       const known = writings.get(path) ?? [];
@@ -197,9 +213,14 @@ export function watchWriters(
       const isNext = isDeepStrictEqual({ ...last, left }, writing);
       writings.set(path, [...(isNext ? known.slice(0, -1) : known), writing]);
       if (by.length === 0 || by.includes(AUTHOR)) onOthers(path, left);
+      if (by.length === 0 || by.includes(runId)) {
+        const texts = [firstText(path), ...known.map((one) => one.left), left];
+        unread.onWritten(path, () => texts.map(textOf), by.length > 0);
+      }
     },
     onAuthor: (path, left) => recent.set(path, left),
   };
+  if (!folders.has(project.id)) forgetLeftOut(project.id);
   const folder = folders.get(project.id) ?? { watchers: new Set() };
   folders.set(project.id, folder);
   folder.watchers.add(watcher);
@@ -261,13 +282,32 @@ export type WritersWatch = ReturnType<typeof watchWriters>;
 
 /** The agent was shown these files as a whole. */
 export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
-  for (const { runId: reader, writings } of folders.get(projectId)?.watchers ?? []) {
+  for (const { runId: reader, writings, unread } of folders.get(projectId)?.watchers ?? []) {
     if (reader !== runId) continue;
     for (const path of paths) {
+      unread.onRead(path);
       const known = writings.get(path)?.map((writing) => ({ ...writing, isRead: true as const }));
       if (known) writings.set(path, known);
     }
   }
+}
+
+/** What has not been read of the files that are saved beside a run. */
+export const unreadBy = (projectId: string, runId: string): Watcher['unread'] | undefined =>
+  [...(folders.get(projectId)?.watchers ?? [])].find((watcher) => watcher.runId === runId)?.unread;
+
+/**
+ * Whether an agent has left out what its author had saved in a document beside it, and it had not read; undefined where
+ * nobody has watched.
+ */
+export async function lacksUnread(project: ProjectRecord, path: string) {
+  if (hasLeftOut(project.id, path) !== false) return hasLeftOut(project.id, path);
+  // The step that writes there may not have ended.
+  return changingDocuments(project.id, async () => {
+    const left = (await snapshotFiles(project, [path])).get(path);
+    if (left) await noteFound(project, path, left);
+    return hasLeftOut(project.id, path);
+  });
 }
 
 function noteAuthor(projectId: string, path: string, { found, left }: OthersStep): void {
@@ -277,6 +317,7 @@ function noteAuthor(projectId: string, path: string, { found, left }: OthersStep
   for (const watcher of folders.get(projectId)?.watchers ?? []) {
     watcher.note(path, by, found);
     watcher.note(path, [AUTHOR], left);
+    watcher.unread.onSaved(path, textOf(found), textOf(left));
     watcher.onAuthor(path, left);
   }
 }

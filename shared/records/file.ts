@@ -28,6 +28,8 @@ export interface ProjectFileContent {
   readonly isOutside?: boolean;
   /** Its encoding is not the one that documents are written in. */
   readonly isReadOnly?: boolean;
+  /** Whether an agent has left out what was saved there beside it, and it had not read. Unknown where nobody watched. */
+  readonly lacksSaved?: boolean;
 }
 
 /** A search ends with so many hits. */

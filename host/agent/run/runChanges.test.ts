@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
@@ -10,7 +11,7 @@ import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
 import { readKeptSnapshot } from '../../workspace/keptSnapshot';
-import { writeProjectFile } from '../../workspace/projectFiles';
+import { readProjectFile, writeProjectFile } from '../../workspace/projectFiles';
 import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
 import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
 import { changeSteps } from '../../workspace/whoWrote';
@@ -333,6 +334,54 @@ test.each([
   await revertProjectFileChanges(project.id, changes);
   expect(await read()).toBe(left);
 });
+
+const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
+const LOOK = command(`cat ${PATH}`);
+const RENAME = command("sed -i 's/陆沉舟/陆渊/g' *.md");
+const WRITE = command(`cat > ${PATH} <<EOF\n雾。\n\n\\"陆沉舟\\"没有回头。\nEOF`);
+const CORRECT = {
+  name: 'apply_patch',
+  input: `*** Update File: ${PATH}\n-"陆沉舟"没有回头。她笑了。\n+"陆沉舟"没有回头。她哭了。`,
+};
+test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
+  ['names somebody otherwise', false, [RENAME, '沉舟', '渊']],
+  ['corrects them', false, [CORRECT, '笑', '哭']],
+  ['reads them, and writes the chapter anew', false, [LOOK, '', ''], [WRITE, '她笑了。', '']],
+  ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
+  [
+    'does so after it has named somebody otherwise',
+    true,
+    [RENAME, '沉舟', '渊'],
+    [WRITE, '渊"没有回头。她笑了。', '沉舟"没有回头。'],
+  ],
+  [
+    'deletes a line by its number',
+    true,
+    [command(`sed -i 3d ${PATH}`), '"陆沉舟"没有回头。她笑了。', ''],
+  ],
+  ['puts a copy back', true, [command(`cp /tmp/1.md ${PATH}`), '她笑了。', '']],
+])(
+  'words that its author saves beside an agent that %s are lost unread: %s',
+  async (_, isLost, ...steps) => {
+    const before = '雾。\n\n"陆沉舟"没有回头。';
+    await writeFile(chapter(), before);
+    const run = begin();
+    const files = await follow(run);
+    const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
+    await writeProjectFile(project.id, PATH, `${before}她笑了。`);
+    for (const [call, from, to] of steps) {
+      await onCalls?.([call]);
+      await writeFile(chapter(), (await read()).replace(from, to));
+      await onAsked?.();
+      const answer = call === LOOK ? await read() : '';
+      await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
+    }
+    await end();
+    await files.end();
+    endRootRunWindow(run.id);
+    expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
+  },
+);
 
 test('runs that were killed with their host are told apart like those that ended', async () => {
   const [first = '', second = '', ended = '', helper = ''] = Array.from({ length: 4 }, randomUUID);

@@ -4,7 +4,7 @@ import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { stepsAtWork } from '../../workspace/runWindows';
 import { snapshotFiles } from '../../workspace/snapshots';
-import { changeSteps, noteRead } from '../../workspace/whoWrote';
+import { changeSteps, noteRead, unreadBy } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
@@ -238,6 +238,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
     },
     onAsked: () => endStep(),
     onCalls: (calls) => {
+      const said = calls.map((call) => call.input ?? parseJson(rawTextOf(call.arguments)));
+      unreadBy(project.id, root)?.onCalls(JSON.stringify(said));
       const reach = reachOf(calls, project.folderPath);
       return changeSteps(project, root, (steps) => steps.set(mark, reach));
     },

@@ -1,4 +1,4 @@
-import { diffIndices } from 'node-diff3';
+import type { ProjectFileContent } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
 
 /** What the author wrote, and the text that it began with. */
@@ -87,28 +87,14 @@ export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
 
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/**
- * Whether the agent has put 已经 for 己经 there, or a new name. Where hardly anything took the place of words, it may
- * never have read them.
- */
-function isCorrected(line: string, now: string): boolean {
-  // A whole book in one line would hold the window while it is compared.
-  if (line.length > 10_000 || now.length > Math.min(line.length * 2, 10_000)) return false;
-  const changes = diffIndices([...line], [...now]);
-  const gone = changes.reduce((sum, { buffer1 }) => sum + buffer1[1], 0);
-  return gone * 4 <= line.length && changes.every((it) => it.buffer1[1] <= it.buffer2[1] * 2);
-}
-
 /** What the author saved of a document while the agent worked, if its present text lacks a line of it. */
 export function overwrittenWords(
   projectId: string,
-  path: string,
-  present: string,
+  { path, content, lacksSaved = true }: Pick<ProjectFileContent, 'path' | 'content' | 'lacksSaved'>,
 ): OwnWords | undefined {
   const own = watches.get(projectId)?.saves.get(path);
-  const before = new Set(linesOf(own?.startedFrom ?? ''));
-  const written = linesOf(present).filter((line) => !before.has(line));
-  const isMissing = (line: string) =>
-    !before.has(line) && !present.includes(line) && !written.some((now) => isCorrected(line, now));
-  return own && linesOf(own.text).some(isMissing) ? own : undefined;
+  if (!own || !lacksSaved) return undefined;
+  const before = new Set(linesOf(own.startedFrom));
+  const isLost = (line: string) => !before.has(line) && !content.includes(line);
+  return linesOf(own.text).some(isLost) ? own : undefined;
 }

@@ -126,6 +126,7 @@ export const draftOf = (file: OpenFile, all: readonly Draft[]): Draft | undefine
 
 /** What was kept of a document at its old place; another may have come there with words of its own. */
 export async function forgetMoved(projectId: string, file: OpenFile): Promise<void> {
-  if (!overwrittenWords(projectId, file.path, file.content)) forgetSaves(projectId, file.path);
+  const { path, content } = file;
+  if (!overwrittenWords(projectId, { path, content })) forgetSaves(projectId, path);
   if (draftOf(file, await keptDrafts(projectId))) await forgetDraft(projectId, file.path);
 }

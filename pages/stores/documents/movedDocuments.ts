@@ -117,7 +117,7 @@ export async function followMoves(projectId: string, changes: readonly Change[])
     isAway(file.path) ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts)) : undefined;
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
   for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
-    const isElsewhere = texts.some(({ content }) => !overwrittenWords(projectId, path, content));
+    const isElsewhere = texts.some((text) => !overwrittenWords(projectId, { ...text, path }));
     if (isElsewhere) forgetSaves(projectId, path);
   }
   moveSaves(projectId, placeNow);

@@ -45,7 +45,7 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   // It may be this very file that the author is typing into.
   collectTyping();
   const typed = typedDraft(file.path);
-  const own = kept ?? overwrittenWords(projectId, file.path, file.content);
+  const own = kept ?? overwrittenWords(projectId, file);
   const startedFrom = typed?.selectedFile ?? (own ? begunIn(file, own) : file);
   const text = typed?.draftFileContent ?? own?.text;
   workspace().setSelectedFile(startedFrom);
@@ -59,7 +59,7 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
   const file = await bridge.readFile(projectId, path);
   if (!isShown(projectId, path)) return;
   // Those of the author's words that it still holds may yet be written over.
-  if (overwrittenWords(projectId, path, file.content)) forgetSaves(projectId, path);
+  if (overwrittenWords(projectId, file)) forgetSaves(projectId, path);
   workspace().reloadOpenFile(file);
   workspace().setPendingDiskFilePath(null);
   await forgetDraft(projectId, path);
@@ -85,7 +85,7 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const isUnsaved = hasUnsavedDraft(workspace());
   // An undo may have brought just this text back.
   if (file.content !== shown) {
-    const own = overwrittenWords(projectId, opened.path, file.content);
+    const own = overwrittenWords(projectId, file);
     if (own && !isComposing && !isUnsaved) return offerBack(projectId, opened.path, own);
     // What the agent wrote over would be gone for good.
     if (own || opened.isBroughtBack) return workspace().setPendingDiskFilePath(opened.path);
@@ -128,22 +128,22 @@ export async function noticeGone(): Promise<void> {
   if (isLast) workspace().setPendingDiskFilePath(opened.path);
 }
 
-/** What a file says now; nothing, where there is none. Fails when the disk does not tell. */
-async function textNow(projectId: string, path: string): Promise<string> {
+/** A file as it is now, without a text where there is none. Fails when the disk does not tell. */
+async function fileNow(projectId: string, path: string): Promise<OpenFile> {
   try {
-    return (await bridge.readFile(projectId, path)).content;
+    return await bridge.readFile(projectId, path);
   } catch (error) {
-    if (await isGone(projectId, path)) return '';
+    if (await isGone(projectId, path)) return { path, content: '' };
     throw error;
   }
 }
 
 async function offerOverwritten(projectId: string, path: string): Promise<void> {
-  const content = await textNow(projectId, path);
-  const kept = await keptDraft(projectId, { path, content });
+  const file = await fileNow(projectId, path);
+  const kept = await keptDraft(projectId, file);
   collectTyping();
   // The author may have taken the agent's text while this was read.
-  const own = overwrittenWords(projectId, path, content);
+  const own = overwrittenWords(projectId, file);
   // A text that is still being typed, or waits, holds the words; it is not saved over others.
   const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
   if (own && !isTyped && !kept) await offerBack(projectId, path, own);

@@ -33,7 +33,8 @@ vi.mock('../../bridge/bridge', () => {
         if (disk.has('silent')) throw new Error('磁盘没有回应。');
         const content = disk.get(path);
         if (content === undefined) throw new Error(`找不到文件，它可能已被移走或删除：${path}`);
-        return { path, content, updatedAt: '' };
+        const lacksSaved = !disk.has('knowing agent');
+        return { path, content, updatedAt: '', lacksSaved };
       },
       async revertFileChanges(_projectId: string, changes: readonly ProjectFileChange[]) {
         const asLeft = changes.filter(({ path, nextContent }) => disk.get(path) === nextContent);
@@ -443,12 +444,14 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     type('雾。\n他己经走了，在也没有回头。');
     const corrected = '雾浓。\n他已经走了，再也没有回头。';
     const words = workspace().draftFileContent;
+    disk.set('knowing agent', '');
     await whileAgentWorks('雾渡', async () => {
       await saveDocument();
       disk.set(CHAPTER, corrected);
     });
     await followDisk();
     expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: corrected });
+    disk.delete('knowing agent');
     // What was typed last, or corrected by its author, is still missed.
     for (const [begun, typed, now] of [
       ['雾。', `${words}她笑了。`, words],
@@ -467,6 +470,7 @@ describe('the agent writes a chapter anew that the author is working on', () => 
   });
 
   test('whose hero it has given a shorter name sees the new name', async () => {
+    disk.set('knowing agent', '');
     await whileAgentWorks('雾渡', async () => {
       type('雾。\n陆沉舟没有回头。');
       await saveDocument();

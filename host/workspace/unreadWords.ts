@@ -1,0 +1,67 @@
+import { diffIndices } from 'node-diff3';
+
+/*
+ * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
+ * gives somebody another name in all chapters, also in words that it has never read. The first text it says itself, in
+ * the call that writes it. The second a command makes of what stands there, and no call holds a line of that.
+ */
+
+/** A shell or JSON may have marked some of the signs. */
+const unmarked = (text: string) => text.replaceAll('\\', '');
+
+const linesOf = (text: string): string[] =>
+  unmarked(text)
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+
+/** By project, the documents that were saved beside agents, and whether one of these has left out words there unread. */
+const documents = new Map<string, Map<string, boolean>>();
+
+export const hasLeftOut = (projectId: string, path: string): boolean | undefined =>
+  documents.get(projectId)?.get(path);
+
+export const forgetLeftOut = (projectId: string): void => void documents.delete(projectId);
+
+/** Follows what an agent has not read of the documents that are saved beside it. */
+export function followUnread(projectId: string) {
+  /** By the documents, their lines. */
+  const unread = new Map<string, ReadonlySet<string>>();
+  let said = '';
+
+  return {
+    onCalls(calls: string): void {
+      const text = unmarked(calls);
+      said += text;
+      // What it takes out by name, it knows.
+      for (const [path, lines] of unread) {
+        unread.set(path, new Set([...lines].filter((line) => !text.includes(line))));
+      }
+    },
+    onRead: (path: string): void => void unread.set(path, new Set()),
+    onSaved(path: string, found: string, left: string): void {
+      const lines = unread.get(path);
+      // What it has not read at all it may remember from long ago.
+      const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
+      unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
+      const saved = documents.get(projectId) ?? new Map<string, boolean>();
+      documents.set(projectId, saved.set(path, saved.get(path) ?? false));
+    },
+    /** Of all texts that stood there, the last has come by a step of the agent, or by another program. */
+    onWritten(path: string, allTexts: () => readonly string[], isOwn: boolean): void {
+      const lines = unread.get(path);
+      if (!lines?.size) return;
+      const texts = allTexts().map(linesOf);
+      const now = texts.pop() ?? [];
+      const older = new Set(texts.flat());
+      const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
+      const still = new Set(lines);
+      for (const change of diffIndices(texts.at(-1) ?? [], now)) {
+        if (!change.buffer1Content.some((line) => lines.has(line))) continue;
+        if (!change.buffer2Content.some(isMade)) documents.get(projectId)?.set(path, true);
+        for (const line of change.buffer2Content) still.add(line);
+      }
+      unread.set(path, new Set(now.filter((line) => still.has(line))));
+    },
+  };
+}
