@@ -8,8 +8,8 @@ import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRootOf } from '../../projects/stateRoots';
 
 /** Where the agent writes what the goal is, and the script that says when it is reached. */
-export const DEFAULT_SPEC_RELATIVE_PATH = '目标/spec.md';
-export const DEFAULT_VERIFIER_RELATIVE_PATH = '验收/verify.mjs';
+const SPEC_PATH = '目标/spec.md';
+const VERIFIER_PATH = '验收/verify.mjs';
 
 export type GoalMetrics = Readonly<Record<string, unknown>> | null;
 
@@ -54,16 +54,8 @@ const LABELS: Readonly<Record<GoalStatus, string>> = {
 
 export const goalStatusLabel = (status: GoalStatus): string => LABELS[status] ?? status;
 
-export const ACTIVE_GOAL_STATUSES: readonly GoalStatus[] = [
-  'planning',
-  'awaiting_spec_confirmation',
-  'executing',
-  'awaiting_confirmation',
-  'paused',
-];
-
-export const isActiveGoalStatus = (status: GoalStatus): boolean =>
-  ACTIVE_GOAL_STATUSES.includes(status);
+const ENDED: readonly GoalStatus[] = ['completed', 'cancelled'];
+const isActive = ({ status }: GoalRecord) => status !== 'blocked' && !ENDED.includes(status);
 
 const goalsFolder = (projectId: string) => join(projectStateRootOf(projectId), 'goals');
 const goalPath = (projectId: string, goalId: string) =>
@@ -87,24 +79,23 @@ export async function listGoals(projectId: string): Promise<GoalRecord[]> {
   return goals.filter((goal) => goal !== null);
 }
 
-const latestOf = (goals: readonly GoalRecord[]): GoalRecord | null =>
-  goals.reduce<GoalRecord | null>(
-    (latest, goal) =>
-      latest && (latest.updated_at ?? '') >= (goal.updated_at ?? '') ? latest : goal,
-    null,
-  );
-
-const goalsOf = async (projectId: string, conversationId: string) =>
-  (await listGoals(projectId)).filter((goal) => goal.conversation_id === conversationId);
-
-/** A conversation pursues one goal at a time; of several the one changed last counts. */
-export async function findActiveGoal(
+/** Of several goals that a conversation has had the one changed last counts. */
+async function findLast(
   projectId: string,
   conversationId: string,
+  isWanted: (goal: GoalRecord) => boolean = () => true,
 ): Promise<GoalRecord | null> {
-  const goals = await goalsOf(projectId, conversationId);
-  return latestOf(goals.filter(({ status }) => isActiveGoalStatus(status)));
+  const goals = (await listGoals(projectId)).filter(
+    (goal) => goal.conversation_id === conversationId && isWanted(goal),
+  );
+  return goals.sort((a, b) => ((a.updated_at ?? '') < (b.updated_at ?? '') ? 1 : -1))[0] ?? null;
 }
+
+/** A conversation pursues one goal at a time. */
+export const findActiveGoal = (
+  projectId: string,
+  conversationId: string,
+): Promise<GoalRecord | null> => findLast(projectId, conversationId, isActive);
 
 /** What its author can go on with: the active goal, or else the last one if that is stuck. */
 export async function findOpenGoal(
@@ -112,9 +103,8 @@ export async function findOpenGoal(
   conversationId: string,
 ): Promise<GoalRecord | null> {
   const active = await findActiveGoal(projectId, conversationId);
-  if (active) return active;
-  const last = latestOf(await goalsOf(projectId, conversationId));
-  return last?.status === 'blocked' ? last : null;
+  const last = active ?? (await findLast(projectId, conversationId));
+  return last && !ENDED.includes(last.status) ? last : null;
 }
 
 interface NewGoal {
@@ -125,59 +115,48 @@ interface NewGoal {
   readonly specPath?: string;
 }
 
-const isOver = ({ status }: GoalRecord) => status === 'completed' || status === 'cancelled';
-
 /** Two goals of one work would be judged by each other's script: the second has files of its own. */
 async function freeFiles(projectId: string) {
   const held = (await listGoals(projectId))
-    .filter((goal) => !isOver(goal))
+    .filter(({ status }) => !ENDED.includes(status))
     .flatMap((goal) => [goal.spec_path, goal.verifier_path]);
   for (let count = 1; ; count += 1) {
-    const named = (path: string) => (count === 1 ? path : path.replace(/(?=\.\w+$)/, `-${count}`));
-    const specPath = named(DEFAULT_SPEC_RELATIVE_PATH);
-    const verifierPath = named(DEFAULT_VERIFIER_RELATIVE_PATH);
+    const [specPath = '', verifierPath = ''] = [SPEC_PATH, VERIFIER_PATH].map((path) =>
+      count === 1 ? path : path.replace(/(?=\.\w+$)/, `-${count}`),
+    );
     if (!held.includes(specPath) && !held.includes(verifierPath)) return { specPath, verifierPath };
   }
 }
 
-export const createGoal = (goal: NewGoal): Promise<GoalRecord> =>
-  inTurn(`new goal ${goal.projectId}`, async () =>
-    writeNewGoal({ ...(await freeFiles(goal.projectId)), ...goal }),
-  );
-
-async function writeNewGoal({
-  projectId,
-  conversationId,
-  objectiveRaw,
-  verifierPath,
-  specPath,
-}: Required<NewGoal>): Promise<GoalRecord> {
-  const now = new Date().toISOString();
-  const goal: GoalRecord = {
-    id: randomUUID(),
-    project_id: projectId,
-    conversation_id: conversationId,
-    objective_raw: objectiveRaw,
-    objective_confirmed: '',
-    verifier_path: verifierPath,
-    verifier_hash: '',
-    spec_path: specPath,
-    spec_hash: '',
-    token_budget: 0,
-    tokens_used: 0,
-    status: 'planning',
-    completion_pending: false,
-    round_count: 0,
-    idle_rounds: 0,
-    last_metrics: null,
-    last_artifact_fingerprint: '',
-    created_at: now,
-    updated_at: now,
-    completed_at: '',
-  };
-  await writeGoal(goal);
-  return goal;
-}
+export const createGoal = (wanted: NewGoal): Promise<GoalRecord> =>
+  inTurn(`new goal ${wanted.projectId}`, async () => {
+    const { specPath, verifierPath } = { ...(await freeFiles(wanted.projectId)), ...wanted };
+    const now = new Date().toISOString();
+    const goal: GoalRecord = {
+      id: randomUUID(),
+      project_id: wanted.projectId,
+      conversation_id: wanted.conversationId,
+      objective_raw: wanted.objectiveRaw,
+      objective_confirmed: '',
+      verifier_path: verifierPath,
+      verifier_hash: '',
+      spec_path: specPath,
+      spec_hash: '',
+      token_budget: 0,
+      tokens_used: 0,
+      status: 'planning',
+      completion_pending: false,
+      round_count: 0,
+      idle_rounds: 0,
+      last_metrics: null,
+      last_artifact_fingerprint: '',
+      created_at: now,
+      updated_at: now,
+      completed_at: '',
+    };
+    await writeGoal(goal);
+    return goal;
+  });
 
 export async function updateGoal(
   goal: GoalRecord,
@@ -194,3 +173,6 @@ export const completeGoal = (goal: GoalRecord): Promise<GoalRecord> =>
     completion_pending: false,
     completed_at: new Date().toISOString(),
   });
+
+export const restGoal = (goal: GoalRecord): Promise<GoalRecord> =>
+  updateGoal(goal, { status: 'paused', completion_pending: false });

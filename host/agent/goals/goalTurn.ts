@@ -13,6 +13,7 @@ import {
   type GoalRecord,
   goalStatusLabel,
   listGoals,
+  restGoal,
   updateGoal,
   writeGoal,
 } from './goalRecord';
@@ -238,10 +239,7 @@ export async function resolveGoalTurn(
   const wasAtWork = found?.status === 'executing';
   const isSaidSince = found !== null && isNews(sentAt, found);
   const isInterjected = wasAtWork && sentAt !== null && !isSaidSince;
-  const goal =
-    wasAtWork && !isInterjected
-      ? await updateGoal(found, { status: 'paused', completion_pending: false })
-      : found;
+  const goal = wasAtWork && !isInterjected ? await restGoal(found) : found;
 
   const isReached = goal?.status === 'awaiting_confirmation' && goal.completion_pending;
   const hearing = goal && HEARINGS[isReached ? 'reached' : goal.status];

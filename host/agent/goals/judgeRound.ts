@@ -22,7 +22,6 @@ export interface JudgedRound {
   readonly artifactFingerprint: string;
   readonly tokensUsed: number;
   readonly maxRounds: number;
-  readonly now?: string;
 }
 
 export interface GoalVerdict {
@@ -35,24 +34,6 @@ export interface GoalVerdict {
 /** So many rounds in a row without progress, and the goal is stuck. */
 const MOST_IDLE_ROUNDS = 3;
 const NO_PROGRESS = 'NO_PROGRESS';
-
-const tokensOf = (count: number) => (Number.isFinite(count) && count > 0 ? Math.floor(count) : 0);
-
-/** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
-export function causeOf(
-  { reason }: GoalVerdict,
-  { intact, failed, ...script }: VerifierOutcome,
-  { action, reason: told }: GoalRoundBlock,
-) {
-  if (reason !== NO_PROGRESS) return reason;
-  const known = action === 'pause' && told.replace(/。$/, '');
-  const last = intact
-    ? failed
-      ? `验收脚本执行失败（${compactFailureText(script.reason)}）`
-      : known || '没有改动作品文件，验收指标也没有变化'
-    : '验收脚本在确认之后被改动，不再执行';
-  return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
-}
 
 function idleReason({ intact, failed, reason }: VerifierOutcome): string {
   if (!intact) return '验收脚本哈希与冻结值不一致，本轮不执行脚本，记空转。';
@@ -67,56 +48,116 @@ export function judgeGoalRound({
   artifactFingerprint,
   tokensUsed,
   maxRounds,
-  now = new Date().toISOString(),
 }: JudgedRound): GoalVerdict {
-  const ranCleanly = verifier.intact && verifier.ran && !verifier.failed;
-  const goal: GoalRecord = {
-    ...before,
-    round_count: before.round_count + 1,
-    tokens_used: before.tokens_used + tokensOf(tokensUsed),
-    updated_at: now,
-    last_artifact_fingerprint: artifactFingerprint,
-    completion_pending: false,
-    last_metrics: ranCleanly ? verifier.metrics : before.last_metrics,
-  };
-  const waits = (reason: string, change: Partial<GoalRecord> = {}): GoalVerdict => ({
-    kind: 'awaiting_confirmation',
-    goal: { ...goal, status: 'awaiting_confirmation', ...change },
+  const { intact, ran, failed, done, stop } = verifier;
+  const ranCleanly = intact && ran && !failed;
+  const last_metrics = ranCleanly ? verifier.metrics : before.last_metrics;
+  const round_count = before.round_count + 1;
+  const end = (
+    kind: GoalVerdict['kind'],
+    reason: string,
+    { idle_rounds = 0, completion_pending = false }: Partial<GoalRecord> = {},
+  ): GoalVerdict => ({
+    kind,
+    goal: {
+      ...before,
+      round_count,
+      tokens_used: before.tokens_used + Math.max(0, Math.floor(tokensUsed) || 0),
+      updated_at: new Date().toISOString(),
+      last_artifact_fingerprint: artifactFingerprint,
+      last_metrics,
+      idle_rounds,
+      completion_pending,
+      status: kind === 'awaiting_confirmation' || kind === 'blocked' ? kind : before.status,
+    },
     reason,
   });
 
   const isAsking = block.action === 'confirm';
   // The agent's question stands nowhere else, and the script always has something to say.
   const told = (isAsking && block.reason) || verifier.reason;
-  if (ranCleanly && verifier.done) {
+  if (done) {
     const reason = told || '验收脚本判定完成，等你确认。';
-    return waits(reason, { completion_pending: true, idle_rounds: 0 });
+    return end('awaiting_confirmation', reason, { completion_pending: true });
   }
-  if (isAsking || (ranCleanly && verifier.stop)) {
-    return waits(told || block.reason || '本轮产出需要用户拍板。');
+  if (isAsking || stop) {
+    return end('awaiting_confirmation', told || block.reason || '本轮产出需要用户拍板。', {
+      idle_rounds: before.idle_rounds,
+    });
   }
   if (block.action === 'respond') {
-    return waits(block.reason || '本轮在回答你的问题，已停下等你下一步。', { idle_rounds: 0 });
+    return end('awaiting_confirmation', block.reason || '本轮在回答你的问题，已停下等你下一步。');
   }
 
-  const hasBaseline = before.last_artifact_fingerprint !== '';
   const isUnchanged =
-    hasBaseline &&
     before.last_artifact_fingerprint === artifactFingerprint &&
-    JSON.stringify(before.last_metrics ?? null) === JSON.stringify(goal.last_metrics ?? null);
-  if (!verifier.intact || verifier.failed || isUnchanged) {
-    const idle = { ...goal, idle_rounds: before.idle_rounds + 1 };
-    if (idle.idle_rounds >= MOST_IDLE_ROUNDS) {
-      return { kind: 'blocked', goal: { ...idle, status: 'blocked' }, reason: NO_PROGRESS };
-    }
-    const kind = verifier.failed ? 'script_failed' : 'continue';
-    return { kind, goal: idle, reason: idleReason(verifier) };
+    JSON.stringify(before.last_metrics ?? null) === JSON.stringify(last_metrics ?? null);
+  if (!intact || failed || isUnchanged) {
+    const idle_rounds = before.idle_rounds + 1;
+    if (idle_rounds >= MOST_IDLE_ROUNDS) return end('blocked', NO_PROGRESS, { idle_rounds });
+    return end(failed ? 'script_failed' : 'continue', idleReason(verifier), { idle_rounds });
   }
+  return round_count < maxRounds
+    ? end('continue', '')
+    : end('blocked', `达到轮次上限（${maxRounds}）。`);
+}
 
-  const moved = { ...goal, idle_rounds: 0 };
-  if (moved.round_count >= maxRounds) {
-    const reason = `达到轮次上限（${maxRounds}）。`;
-    return { kind: 'blocked', goal: { ...moved, status: 'blocked' }, reason };
+/** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
+export function causeOf(
+  { reason }: GoalVerdict,
+  { intact, failed, reason: found }: VerifierOutcome,
+  { action, reason: told }: GoalRoundBlock,
+): string {
+  if (reason !== NO_PROGRESS) return reason;
+  const known = action === 'pause' && told.replace(/。$/, '');
+  const last = intact
+    ? failed
+      ? `验收脚本执行失败（${compactFailureText(found)}）`
+      : known || '没有改动作品文件，验收指标也没有变化'
+    : '验收脚本在确认之后被改动，不再执行';
+  return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
+}
+
+const SUMMARIES: Readonly<Record<GoalVerdict['kind'], string>> = {
+  awaiting_confirmation: '本轮停下等用户拍板：',
+  blocked: '目标置为已卡住：',
+  script_failed: '验收脚本执行失败，本轮记空转：',
+  continue: '',
+};
+
+/** What stands of a round among the steps of its run. */
+export const stepOf = ({ kind, reason, goal }: GoalVerdict) =>
+  ({
+    type: 'tool',
+    name: 'goal.round',
+    inputSummary: `第 ${goal.round_count} 轮 · 状态 ${goal.status} · 连续空转 ${goal.idle_rounds}`,
+    outputSummary: SUMMARIES[kind] + reason || '本轮继续，宿主自动起下一轮。',
+  }) as const;
+
+/** What the author reads where the rounds have stopped; nothing while they go on. */
+export function noticeOf({ kind, reason, goal }: GoalVerdict, found = ''): string | undefined {
+  if (kind === 'blocked') {
+    return `**目标已卡住。** ${reason}\n\n处理完回 \`/goal\` 继续，或直接说要改哪里。`;
   }
-  return { kind: 'continue', goal: moved, reason: '' };
+  if (kind !== 'awaiting_confirmation') return undefined;
+  if (goal.completion_pending) {
+    return `**验收脚本已判定完成。** ${reason}\n\n确认无误就回 \`/goal\`，目标结束；还要改就直接说要改哪里。`;
+  }
+  // The agent may take for finished what the script does not.
+  const beside = found && found !== reason && `\n\n验收脚本的结果：${compactFailureText(found)}`;
+  return `**本轮停下等确认。** ${reason}${beside}\n\n确认后回 \`/goal\` 继续下一批。`;
+}
+
+export const withNotice = (content: string, notice: string): string =>
+  content.trim() ? `${content.trim()}\n\n---\n\n${notice}` : notice;
+
+const LONGEST_FINDING = 2000;
+
+/** What the next round has to know of the one before: the script may have found a chapter too short. */
+export function findingOf(
+  { reason }: GoalVerdict,
+  { failed, reason: found, metrics }: VerifierOutcome,
+): string {
+  const told = failed ? '' : found || (metrics && JSON.stringify(metrics));
+  return [reason, told].filter(Boolean).join('').slice(0, LONGEST_FINDING);
 }

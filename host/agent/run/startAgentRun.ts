@@ -23,8 +23,9 @@ import {
   throwIfCancelled,
 } from '../activeRuns';
 import { deleteThreads, isBusy } from '../codex/codexHome';
+import { beginGoalTurn, followGoal, pauseGoal } from '../goals/followGoal';
 import type { GoalTurn } from '../goals/goalTurn';
-import { beginGoalTurn, beginRound, followGoal, pauseGoal, takeRound } from '../goals/pursueGoal';
+import { beginRound, takeRound } from '../goals/takeRound';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';

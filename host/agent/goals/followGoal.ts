@@ -1,0 +1,159 @@
+import { resolve } from 'node:path';
+import { goalOf } from '../../../shared/goalCommand';
+import { compactFailureText } from '../../../shared/runFailure';
+import type { FollowedFiles } from '../../workspace/fileChanges';
+import type { AgentRun } from '../run/agentRun';
+import type { TurnResult } from '../run/agentTurn';
+import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './agreedFiles';
+import {
+  findActiveGoal,
+  type GoalRecord,
+  readGoal,
+  restGoal,
+  updateGoal,
+  writeGoal,
+} from './goalRecord';
+import { keepGoalRoundBlock, takeGoalRoundBlock } from './goalRound';
+import { countForRestingGoal } from './goalService';
+import { buildMarkQuestion, buildUnusableNote } from './goalTexts';
+import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
+import { sha256File } from './goalVerifier';
+import { noticeOf, withNotice } from './judgeRound';
+import { pursue, settle, type TakeTurn } from './pursueGoal';
+
+/** The agent has written down what the goal means; now its author has to read it. */
+async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Promise<string> {
+  const stored = await readGoal(goal.project_id, goal.id);
+  if (stored?.status !== 'planning') return content;
+  const spec = resolve(run.project.folderPath, goal.spec_path);
+  await updateGoal(stored, {
+    status: 'awaiting_spec_confirmation',
+    spec_hash: await sha256File(spec).catch(() => ''),
+  });
+  await run.record({
+    type: 'tool',
+    name: 'goal.status',
+    inputSummary: '目标进入待确认规格书',
+    outputSummary: '规格书与验收脚本已就绪，确认后进入执行阶段。',
+  });
+  return withNotice(content, '**目标规格书已就绪。** 点「开始执行」开始；要改就直接说要改哪里。');
+}
+
+async function tell(run: AgentRun, notices: GoalTurn['notices']): Promise<void> {
+  for (const { level, message } of notices) {
+    await run.record(
+      level === 'warning'
+        ? { type: 'warning', message }
+        : { type: 'tool', name: 'goal.status', outputSummary: message },
+    );
+  }
+}
+
+/** Takes the author's message for what it means to the goal, and tells what came of it. */
+export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
+  const { instruction } = run.input;
+  const turn = await resolveGoalTurn(run.project, run.conversationId, instruction, run.sentAt);
+  await tell(run, turn.notices);
+  if (turn.goal || goalOf(instruction.trim()) !== undefined) {
+    const found = turn.goal ? `命中目标 ${turn.goal.id}（${turn.goal.status}）` : '未命中目标';
+    const inputSummary = instruction.trim().slice(0, 40);
+    await run.record({ type: 'tool', name: 'goal.turn', inputSummary, outputSummary: found });
+  }
+  return turn;
+}
+
+/** The agent has read its author's yes in words that no rule knows. */
+async function beginAgreed(run: AgentRun, goal: GoalRecord) {
+  const stored = await readGoal(goal.project_id, goal.id);
+  if (stored?.status !== goal.status) return undefined;
+  const isResting = stored.status === 'paused' && (await isAsAgreed(run.project, stored));
+  const begun = await (isResting ? goOn : startGoal)(run.project, stored, true);
+  await tell(run, begun.notices);
+  return begun;
+}
+
+/**
+ * The author of a paused goal may have had its last chapters written in another way. Answers what they read when
+ * nothing is left to do.
+ */
+async function countForPausedGoal(
+  run: AgentRun,
+  goal: GoalRecord | null,
+): Promise<string | undefined> {
+  const known = goal && (await readGoal(goal.project_id, goal.id));
+  if (known?.status !== 'paused') return undefined;
+  const settled = await settle(run, known, 'change');
+  if (settled.goal !== known) await writeGoal(settled.goal);
+  const verdict = await countForRestingGoal(run.project, settled.goal);
+  return verdict && noticeOf(verdict);
+}
+
+/**
+ * The goal that the agent has opened in this run. Where it has then done without one, nobody is left with a goal
+ * that would plan with every message, and that no card shows.
+ */
+async function findOpenedGoal({ branch, project, conversationId }: AgentRun, turn: TurnResult) {
+  const goal = branch ? null : await findActiveGoal(project.id, conversationId);
+  const { action } = takeGoalRoundBlock(turn.content).block;
+  if (!goal || action !== 'none' || (await hasWrittenFiles(project, goal))) return goal;
+  return updateGoal(goal, { status: 'cancelled' });
+}
+
+/** What follows from a turn for the goal of its conversation, further rounds included. */
+export async function followGoal(
+  run: AgentRun,
+  heard: GoalTurn,
+  first: TurnResult,
+  files: FollowedFiles,
+  takeTurn: TakeTurn,
+): Promise<TurnResult> {
+  const goal = heard.goal ?? (await findOpenedGoal(run, first));
+  // The reply has been given by now: its author sees nothing of what is still asked.
+  const ask = async (instruction: string) => {
+    const directive = buildDirective({ ...heard, goal });
+    return (await takeTurn(instruction, directive).catch(() => ({ content: '' }))).content;
+  };
+  const isPlanned = goal?.status === 'planning';
+  const isWritten = isPlanned && (await hasWrittenFiles(run.project, goal));
+  const isMissed =
+    (isWritten || heard.agentMay !== undefined) &&
+    takeGoalRoundBlock(first.content).block.action === 'none';
+  const mark = isMissed ? await ask(buildMarkQuestion(goal)) : '';
+  const turn = { ...first, content: keepGoalRoundBlock(first.content, mark) };
+  if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
+
+  const { block, content } = takeGoalRoundBlock(turn.content);
+  const { action } = block;
+  const isReady = action === 'spec' || action === 'agree' || (isWritten && action !== 'ask');
+  if (goal && isReady) {
+    // Whoever says yes to it may go to bed with that.
+    const tried = await confirmGoalSpec(run.project, goal);
+    if (!tried.ok) await ask(buildUnusableNote(tried.reason));
+  }
+  const isAgreed = heard.agentMay === 'agree' && action === 'agree';
+  const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
+  if (begun?.goal?.status === 'executing') {
+    return pursue(run, { ...begun, goal: begun.goal }, turn, files, takeTurn);
+  }
+  if (isPlanned && isReady && !begun) {
+    return { ...turn, content: await offerSpec(run, goal, content) };
+  }
+  const refusal = (begun ?? heard).notices.find(({ level }) => level === 'warning');
+  const notice = refusal
+    ? `**\`/goal\` 没有生效。** ${compactFailureText(refusal.message)}`
+    : await countForPausedGoal(run, goal);
+  return { ...turn, content: notice ? withNotice(content, notice) : content };
+}
+
+/** After a run that failed or was stopped the goal waits, unless its author has ended it meanwhile. */
+export async function pauseGoal(run: AgentRun, { goal }: GoalTurn): Promise<void> {
+  const stored = goal && (await readGoal(goal.project_id, goal.id));
+  if (stored?.status !== 'executing') return;
+  await restGoal(stored);
+  await run.record({
+    type: 'tool',
+    name: 'goal.status',
+    inputSummary: '本轮失败或中止，目标置为暂停',
+    outputSummary: `第 ${stored.round_count} 轮未跑完，已停止自动续跑；回 \`/goal\` 继续。`,
+  });
+}

@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto';
+import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
+import type { ProjectFileChange } from '../../../shared/records/file';
+import { traceItemsOf } from '../../../shared/records/runEvent';
+import { appendConversationMessage } from '../../projects/conversations';
+import type { FollowedFiles } from '../../workspace/fileChanges';
+import { ownChangesOf } from '../../workspace/unseenTexts';
+import { extractStructuredBackgroundTasks } from '../branches/branchTask';
+import { hasBrokenDown, isBusy, isThreadLost } from '../codex/codexHome';
+import { type AgentRun, hasWorkedSince } from '../run/agentRun';
+import type { TurnResult } from '../run/agentTurn';
+import { describeFailure } from '../run/badEnd';
+import { findChanges } from '../run/runChanges';
+import { textForAuthor } from '../textForAuthor';
+import { writeGoalRoundBlock } from './goalRound';
+import { fingerprintOf } from './goalService';
+
+/**
+ * What the run has done to the work so far. An author who writes beside it, or another run, would make
+ * each of its rounds look like progress, and one that got stuck would go on and on.
+ */
+export const findOwnChanges = async (
+  run: AgentRun,
+  files: FollowedFiles,
+): Promise<readonly ProjectFileChange[]> => ownChangesOf(await findChanges(run, files));
+
+/** A round may take hours, as long as it does more to the work than the rounds before it have done. */
+export function beginRound(run: AgentRun, files: FollowedFiles): void {
+  let before = fingerprintOf(run.active.changes ?? []);
+  run.active.spent = undefined;
+  run.active.hasGotOn = async () => {
+    const now = fingerprintOf(await findOwnChanges(run, files));
+    const isFurther = now !== before;
+    before = now;
+    return isFurther;
+  };
+}
+
+/** All that the agent has said in a round: it may have answered its author before the chapter that broke off. */
+function saidSince({ events, active }: AgentRun, begin: number): string {
+  const told = traceItemsOf(events.slice(begin)).flatMap(({ kind, text }) =>
+    kind === 'text' && text ? [text.trim()] : [],
+  );
+  return [...new Set([...told, textForAuthor(active.streamedAssistantText).trim()])].join('\n\n');
+}
+
+/**
+ * Lets the agent take one round of a goal. Five things break it off and must not end a whole night: one empty
+ * answer, a connection that is lost, as by a machine that sleeps, a service that breaks down or has too much to do for
+ * a moment, and a thread that becomes too long for the model. The next round finds in the files how far this one has
+ * come.
+ */
+export async function takeRound(
+  run: AgentRun,
+  takeTurn: () => Promise<TurnResult>,
+): Promise<TurnResult> {
+  const begin = run.events.length;
+  try {
+    return await takeTurn();
+  } catch (error) {
+    const { errorCode, reason } = describeFailure(run.project, error);
+    const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
+    const isCut = errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
+    if (!isSilence(error) && !isCut && !isRefused) throw error;
+    await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
+    return {
+      content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
+    };
+  }
+}
+
+/** Each round's reply stays a message of its own; the last one is stored with the run. */
+export async function storeRound(
+  { project, conversationId, id, input }: AgentRun,
+  reply: string,
+): Promise<void> {
+  const content = extractStructuredBackgroundTasks(reply).visibleContent.trim();
+  if (!content) return;
+  await appendConversationMessage(project, conversationId, {
+    type: 'message',
+    id: randomUUID(),
+    role: 'assistant',
+    createdAt: new Date().toISOString(),
+    content,
+    expertName: input.expertName,
+    runId: id,
+  });
+}
