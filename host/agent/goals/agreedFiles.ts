@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { messageOf } from '../../../shared/messageOf';
 import type { ProjectFileChange } from '../../../shared/records/file';
@@ -10,73 +10,65 @@ import { readConversation } from '../../projects/conversations';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { ownChangesOf } from '../../workspace/unseenTexts';
 import type { GoalRecord } from './goalRecord';
-import { resolveVerifierAbsolutePath, sha256File, validateVerifierScript } from './goalVerifier';
+import { validateVerifierScript } from './goalVerifier';
+import type { VerifierOutcome } from './judgeRound';
 
-/** A goal that is refused stays as it was. */
-type Confirmation = { readonly goal: GoalRecord } & (
-  | { readonly ok: true }
-  | { readonly ok: false; readonly reason: string }
-);
+type Work = Pick<ProjectRecord, 'folderPath'>;
 
-/** Freezes what the goal is and how it is judged, once both can stand. Writes nothing. */
-export async function confirmGoalSpec(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
-  goal: GoalRecord,
-): Promise<Confirmation> {
-  const refuse = (reason: string): Confirmation => ({ ok: false, goal, reason });
-  const specPath = resolve(folderPath, goal.spec_path);
-  const verifierPath = resolveVerifierAbsolutePath(folderPath, goal.verifier_path);
-  const specBytes = await readPlainFile(specPath).catch(() => undefined);
-  if (!specBytes) {
-    return refuse(`未找到目标规格书 ${goal.spec_path}，请先让 agent 产出规格书。`);
-  }
-  const spec = specBytes.toString();
-  const hasStandard = simplified(spec).includes('验收标准');
-  if (!hasStandard) return refuse('规格书缺少「验收标准」一节，不能冻结。');
-  const script = await stat(verifierPath).catch(() => undefined);
-  if (!script?.isFile()) return refuse(`未找到验收脚本 ${goal.verifier_path}。`);
-  try {
-    const scriptBytes = await readFile(verifierPath);
-    await validateVerifierScript({ projectFolder: folderPath, scriptRelPath: goal.verifier_path });
-    return {
-      ok: true,
-      goal: {
-        ...goal,
-        spec_hash: createHash('sha256').update(specBytes).digest('hex'),
-        verifier_hash: createHash('sha256').update(scriptBytes).digest('hex'),
-        verifier_confirmed: scriptBytes.toString(),
-        objective_confirmed: spec,
-        status: 'executing',
-        completion_pending: false,
-        idle_rounds: 0,
-        updated_at: new Date().toISOString(),
-      },
-    };
-  } catch (error) {
-    return refuse(`验收脚本校验不通过：${messageOf(error)}`);
-  }
+const readIn = ({ folderPath }: Work, path: string) =>
+  readPlainFile(resolve(folderPath, path)).catch(() => undefined);
+const hashOf = (bytes: Buffer | undefined) =>
+  bytes ? createHash('sha256').update(bytes).digest('hex') : '';
+
+/** What the script of a goal says of the work. That may be nothing. */
+async function askVerifier({ folderPath }: Work, scriptRelPath: string): Promise<VerifierOutcome> {
+  const ran = { intact: true, ran: true, failed: false };
+  const silent = { done: false, stop: false, metrics: null };
+  return validateVerifierScript({ projectFolder: folderPath, scriptRelPath }).then(
+    (found) => ({ ...ran, ...found }),
+    (error) => ({ ...ran, ...silent, failed: true, reason: messageOf(error) }),
+  );
 }
 
-const hasHash = async (path: string, hash: string) =>
-  hash !== '' && hash === (await sha256File(path).catch(() => undefined));
+/** A goal as its files stand, with what its script finds now. One that is refused stays as it was. */
+export interface FrozenGoal {
+  readonly goal: GoalRecord;
+  readonly verifier: VerifierOutcome;
+  readonly refusal?: string;
+}
 
-/** Whether the script that judges a goal is still the one that its author agreed to. */
-export const hasAgreedScript = (
-  { verifier_path, verifier_hash }: GoalRecord,
-  projectFolder: string,
-): Promise<boolean> =>
-  hasHash(resolveVerifierAbsolutePath(projectFolder, verifier_path), verifier_hash);
-
-export const hasAgreedSpec = (
-  { spec_path, spec_hash }: GoalRecord,
-  projectFolder: string,
-): Promise<boolean> => hasHash(resolve(projectFolder, spec_path), spec_hash);
+/** Freezes what the goal is and how it is judged, once both can stand. Writes nothing. */
+export async function freezeGoal(work: Work, goal: GoalRecord): Promise<FrozenGoal> {
+  const { spec_path, verifier_path } = goal;
+  const spec = await readIn(work, spec_path);
+  const script = await readIn(work, verifier_path);
+  const verifier = await askVerifier(work, verifier_path);
+  const refuse = (refusal: string): FrozenGoal => ({ goal, verifier, refusal });
+  if (!spec) return refuse(`未找到目标规格书 ${spec_path}，请先让 agent 产出规格书。`);
+  if (!simplified(spec.toString()).includes('验收标准')) {
+    return refuse('规格书缺少「验收标准」一节，不能冻结。');
+  }
+  if (!script) return refuse(`未找到验收脚本 ${verifier_path}。`);
+  if (verifier.failed) return refuse(`验收脚本校验不通过：${verifier.reason}`);
+  const frozen: GoalRecord = {
+    ...goal,
+    spec_hash: hashOf(spec),
+    verifier_hash: hashOf(script),
+    verifier_confirmed: script.toString(),
+    objective_confirmed: spec.toString(),
+    status: 'executing',
+    completion_pending: false,
+    idle_rounds: 0,
+    updated_at: new Date().toISOString(),
+  };
+  return { goal: frozen, verifier };
+}
 
 /**
  * An agent that mends the script which judges it would bring its goal to a halt, and its author would freeze with the
  * next yes what it has made of the script.
  */
-export async function bringBackScript(
+async function bringBackScript(
   { project_id, verifier_path, verifier_confirmed }: GoalRecord,
   changes: readonly ProjectFileChange[],
 ): Promise<boolean> {
@@ -90,28 +82,69 @@ export async function bringBackScript(
   return reverted.length > 0;
 }
 
+const isAs = async (work: Work, path: string, hash: string) =>
+  hash === hashOf(await readIn(work, path));
+
 /**
  * Whether a goal's files are as its author has agreed to them. A script that the agent alone has changed, in a round
  * that was stopped or ended with its host, is brought back; one that is as no run has left it is the author's.
  */
-export async function isAsAgreed(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
-  goal: GoalRecord,
-): Promise<boolean> {
-  if (!(await hasAgreedSpec(goal, folderPath))) return false;
-  if (await hasAgreedScript(goal, folderPath)) return true;
-  const messages = await readConversation(goal.project_id, goal.conversation_id);
-  const changes = messages
+async function isAsAgreed(work: Work, goal: GoalRecord): Promise<boolean> {
+  const { project_id, conversation_id, spec_path, spec_hash, verifier_path, verifier_hash } = goal;
+  if (spec_hash !== '' && !(await isAs(work, spec_path, spec_hash))) return false;
+  if (verifier_hash === '' || (await isAs(work, verifier_path, verifier_hash))) return true;
+  const changes = (await readConversation(project_id, conversation_id))
     .flatMap(({ events = [] }) => events)
     .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
   return bringBackScript(goal, changes);
 }
 
-/** Whether the agent has written both files for this goal, and not for one before it. */
-export async function hasWrittenFiles(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+/**
+ * A goal at rest, by what its author has made of its files meanwhile. Until the script has followed a new description,
+ * the record names the text that it was written for.
+ */
+export async function readAnew(
+  work: Work,
   goal: GoalRecord,
-): Promise<boolean> {
+): Promise<FrozenGoal & { readonly isRewritten: boolean }> {
+  const isRewritten = !(await isAsAgreed(work, goal));
+  const { goal: anew, ...found } = await freezeGoal(work, goal);
+  const { status, updated_at } = goal;
+  const { spec_hash } = isRewritten ? goal : anew;
+  return { ...found, goal: { ...anew, status, updated_at, spec_hash }, isRewritten };
+}
+
+/** What has become of a goal's files in a round. */
+export interface Rewritten {
+  /** Who wants something else of the goal. The agent does so only in its author's place. */
+  readonly by?: 'author' | 'agent' | undefined;
+  readonly hasNewScript: boolean;
+  readonly isRestored?: boolean;
+}
+
+/**
+ * Compares a goal's files with what its author has agreed to. What the agent has written there without being asked
+ * counts for nothing; where its author has gone on from that, it is theirs.
+ */
+export async function findRewritten(
+  work: Work,
+  goal: GoalRecord,
+  changes: readonly ProjectFileChange[],
+  isAsked: boolean,
+): Promise<Rewritten> {
+  const spec = await readIn(work, goal.spec_path);
+  const own = changes.findLast(({ path }) => path === goal.spec_path);
+  const isOwn = own?.action === 'delete' || own?.nextHash === hashOf(spec);
+  const writer = isOwn ? isAsked && 'agent' : 'author';
+  const by = (spec?.toString() !== goal.objective_confirmed && writer) || undefined;
+  if (await isAs(work, goal.verifier_path, goal.verifier_hash)) return { by, hasNewScript: false };
+  if (isAsked) return { by, hasNewScript: true };
+  const isRestored = await bringBackScript(goal, changes);
+  return { by: isRestored ? by : 'author', hasNewScript: !isRestored, isRestored };
+}
+
+/** Whether the agent has written both files for this goal, and not for one before it. */
+export async function hasWrittenFiles({ folderPath }: Work, goal: GoalRecord): Promise<boolean> {
   const timeOf = async (path: string) => (await stat(resolve(folderPath, path))).mtimeMs;
   const times = Promise.all([goal.spec_path, goal.verifier_path].map(timeOf));
   return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));

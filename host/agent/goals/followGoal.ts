@@ -1,43 +1,16 @@
-import { resolve } from 'node:path';
 import { goalOf } from '../../../shared/goalCommand';
 import { compactFailureText } from '../../../shared/runFailure';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
-import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './agreedFiles';
-import {
-  findActiveGoal,
-  type GoalRecord,
-  readGoal,
-  restGoal,
-  updateGoal,
-  writeGoal,
-} from './goalRecord';
+import { freezeGoal, hasWrittenFiles } from './agreedFiles';
+import { findActiveGoal, type GoalRecord, readGoal, restGoal, updateGoal } from './goalRecord';
 import { keepGoalRoundBlock, takeGoalRoundBlock } from './goalRound';
 import { countForRestingGoal } from './goalService';
 import { buildMarkQuestion, buildUnusableNote } from './goalTexts';
 import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
-import { sha256File } from './goalVerifier';
 import { noticeOf, withNotice } from './judgeRound';
-import { pursue, settle, type TakeTurn } from './pursueGoal';
-
-/** The agent has written down what the goal means; now its author has to read it. */
-async function offerSpec(run: AgentRun, goal: GoalRecord, content: string): Promise<string> {
-  const stored = await readGoal(goal.project_id, goal.id);
-  if (stored?.status !== 'planning') return content;
-  const spec = resolve(run.project.folderPath, goal.spec_path);
-  await updateGoal(stored, {
-    status: 'awaiting_spec_confirmation',
-    spec_hash: await sha256File(spec).catch(() => ''),
-  });
-  await run.record({
-    type: 'tool',
-    name: 'goal.status',
-    inputSummary: '目标进入待确认规格书',
-    outputSummary: '规格书与验收脚本已就绪，确认后进入执行阶段。',
-  });
-  return withNotice(content, '**目标规格书已就绪。** 点「开始执行」开始；要改就直接说要改哪里。');
-}
+import { pursue, type TakeTurn } from './pursueGoal';
 
 async function tell(run: AgentRun, notices: GoalTurn['notices']): Promise<void> {
   for (const { level, message } of notices) {
@@ -62,30 +35,29 @@ export async function beginGoalTurn(run: AgentRun): Promise<GoalTurn> {
   return turn;
 }
 
+/** The agent has written down what the goal means; now its author has to read it. */
+async function offerSpec(run: AgentRun, goal: GoalRecord, reply: string): Promise<string> {
+  const stored = await readGoal(goal.project_id, goal.id);
+  if (stored?.status !== 'planning') return reply;
+  // By that a later look knows whether they have rewritten it before they agreed.
+  const { spec_hash } = (await freezeGoal(run.project, goal)).goal;
+  await updateGoal(stored, { status: 'awaiting_spec_confirmation', spec_hash });
+  await run.record({
+    type: 'tool',
+    name: 'goal.status',
+    inputSummary: '目标进入待确认规格书',
+    outputSummary: '规格书与验收脚本已就绪，确认后进入执行阶段。',
+  });
+  return withNotice(reply, '**目标规格书已就绪。** 点「开始执行」开始；要改就直接说要改哪里。');
+}
+
 /** The agent has read its author's yes in words that no rule knows. */
 async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== goal.status) return undefined;
-  const isResting = stored.status === 'paused' && (await isAsAgreed(run.project, stored));
-  const begun = await (isResting ? goOn : startGoal)(run.project, stored, true);
+  const begun = await (stored.status === 'paused' ? goOn : startGoal)(run.project, stored, true);
   await tell(run, begun.notices);
   return begun;
-}
-
-/**
- * The author of a paused goal may have had its last chapters written in another way. Answers what they read when
- * nothing is left to do.
- */
-async function countForPausedGoal(
-  run: AgentRun,
-  goal: GoalRecord | null,
-): Promise<string | undefined> {
-  const known = goal && (await readGoal(goal.project_id, goal.id));
-  if (known?.status !== 'paused') return undefined;
-  const settled = await settle(run, known, 'change');
-  if (settled.goal !== known) await writeGoal(settled.goal);
-  const verdict = await countForRestingGoal(run.project, settled.goal);
-  return verdict && noticeOf(verdict);
 }
 
 /**
@@ -97,6 +69,17 @@ async function findOpenedGoal({ branch, project, conversationId }: AgentRun, tur
   const { action } = takeGoalRoundBlock(turn.content).block;
   if (!goal || action !== 'none' || (await hasWrittenFiles(project, goal))) return goal;
   return updateGoal(goal, { status: 'cancelled' });
+}
+
+/**
+ * The author of a paused goal may have had its last chapters written in another way. Answers what they read when
+ * nothing is left to do.
+ */
+async function countForPausedGoal(run: AgentRun, goal: GoalRecord | null) {
+  const known = goal && (await readGoal(goal.project_id, goal.id));
+  if (known?.status !== 'paused') return undefined;
+  const verdict = await countForRestingGoal(run.project, known);
+  return verdict && noticeOf(verdict);
 }
 
 /** What follows from a turn for the goal of its conversation, further rounds included. */
@@ -116,22 +99,20 @@ export async function followGoal(
   const isPlanned = goal?.status === 'planning';
   const isWritten = isPlanned && (await hasWrittenFiles(run.project, goal));
   const isMissed =
-    (isWritten || heard.agentMay !== undefined) &&
-    takeGoalRoundBlock(first.content).block.action === 'none';
-  const mark = isMissed ? await ask(buildMarkQuestion(goal)) : '';
+    (isWritten || heard.isOpen) && takeGoalRoundBlock(first.content).block.action === 'none';
+  const mark = isMissed ? await ask(buildMarkQuestion(goal, heard.note)) : '';
   const turn = { ...first, content: keepGoalRoundBlock(first.content, mark) };
   if (goal?.status === 'executing') return pursue(run, { ...heard, goal }, turn, files, takeTurn);
 
   const { block, content } = takeGoalRoundBlock(turn.content);
-  const { action } = block;
-  const isReady = action === 'spec' || action === 'agree' || (isWritten && action !== 'ask');
+  const isAgreed = block.action === 'agree';
+  const isReady = isAgreed || block.action === 'spec' || (isWritten && block.action !== 'ask');
   if (goal && isReady) {
     // Whoever says yes to it may go to bed with that.
-    const tried = await confirmGoalSpec(run.project, goal);
-    if (!tried.ok) await ask(buildUnusableNote(tried.reason));
+    const { refusal } = await freezeGoal(run.project, goal);
+    if (refusal) await ask(buildUnusableNote(refusal));
   }
-  const isAgreed = heard.agentMay === 'agree' && action === 'agree';
-  const begun = goal && isAgreed ? await beginAgreed(run, goal) : undefined;
+  const begun = goal && isAgreed && heard.isOpen ? await beginAgreed(run, goal) : undefined;
   if (begun?.goal?.status === 'executing') {
     return pursue(run, { ...begun, goal: begun.goal }, turn, files, takeTurn);
   }

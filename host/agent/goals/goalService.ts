@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import type { goalChannels } from '../../../bridge/channels/agent';
 import type { Served } from '../../../bridge/contract';
 import { conversationKey } from '../../../shared/conversationKey';
-import { messageOf } from '../../../shared/messageOf';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -10,7 +9,7 @@ import type { Page } from '../../channels';
 import { reachFolder } from '../../disk/reachFolder';
 import { readProject } from '../../projects/projectStore';
 import { isOccupied } from '../run/conversationTurns';
-import { hasAgreedScript, isAsAgreed } from './agreedFiles';
+import { readAnew } from './agreedFiles';
 import {
   completeGoal,
   createGoal,
@@ -20,8 +19,7 @@ import {
   updateGoal,
   writeGoal,
 } from './goalRecord';
-import { runVerifier } from './goalVerifier';
-import type { GoalVerdict, VerifierOutcome } from './judgeRound';
+import type { GoalVerdict } from './judgeRound';
 
 const summaryOf = (goal: GoalRecord): GoalSummary => ({
   id: goal.id,
@@ -36,22 +34,22 @@ const summaryOf = (goal: GoalRecord): GoalSummary => ({
  * its host, and what its author has undone does not. Answers nothing where its script can't tell.
  */
 export async function countForRestingGoal(
-  { folderPath }: Pick<ProjectRecord, 'folderPath'>,
+  work: Pick<ProjectRecord, 'folderPath'>,
   known: GoalRecord,
 ): Promise<GoalVerdict | undefined> {
-  await isAsAgreed({ folderPath }, known);
-  const { ran, failed, done, metrics, reason } = await verify(known, folderPath);
+  const { goal: anew, verifier } = await readAnew(work, known);
+  const { failed, done, metrics, reason } = verifier;
   // Its author may end it meanwhile, or go on with it.
   const stored = await readGoal(known.project_id, known.id);
-  if (stored?.updated_at !== known.updated_at || !ran || failed) return undefined;
+  if (stored?.updated_at !== known.updated_at || failed) return undefined;
   const goal: GoalRecord = {
-    ...stored,
+    ...anew,
     last_metrics: metrics,
     completion_pending: done,
     status: done ? 'awaiting_confirmation' : stored.status,
   };
   // Their next yes ends it, or lets it go on once they have undone what was judged.
-  if (done !== stored.completion_pending) await writeGoal(goal);
+  if (done !== stored.completion_pending || goal.status !== stored.status) await writeGoal(goal);
   return { kind: done ? 'awaiting_confirmation' : 'continue', goal, reason };
 }
 
@@ -106,30 +104,4 @@ export async function openGoal(
 export function fingerprintOf(changes: readonly ProjectFileChange[]): string {
   const lines = changes.map(({ path, nextHash }) => `${path}:${nextHash}`).sort();
   return createHash('sha256').update(lines.join('\n')).digest('hex');
-}
-
-const UNKNOWN: VerifierOutcome = {
-  intact: false,
-  ran: false,
-  failed: false,
-  done: false,
-  stop: false,
-  metrics: null,
-  reason: '',
-};
-
-/** Asks that script how far the goal is, unless it was refused already. */
-export async function verify(
-  goal: GoalRecord,
-  projectFolder: string,
-  refusal?: string,
-): Promise<VerifierOutcome> {
-  const ran = { ...UNKNOWN, intact: true, ran: true };
-  if (refusal) return { ...ran, failed: true, reason: refusal };
-  if (!(await hasAgreedScript(goal, projectFolder))) return UNKNOWN;
-  try {
-    return { ...ran, ...(await runVerifier({ projectFolder, scriptRelPath: goal.verifier_path })) };
-  } catch (error) {
-    return { ...ran, failed: true, reason: messageOf(error) };
-  }
 }

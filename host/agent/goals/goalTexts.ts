@@ -87,20 +87,13 @@ ${goal.objective_raw}
 
 它听不到这个对话。用户要它停下或改主意时，不要答应：告诉他目标还在写，请他到那个对话里说。`;
 
-/** Where its author has changed its description since the script was written, or undone the script. */
-export const buildRewrittenNote = ({
-  verifier_path,
-}: GoalRecord): string => `## 用户改过规格书，或撤销过验收脚本的改动
-
-两者可能对不上了。动笔前先核对：不一致就把 \`${verifier_path}\` 改到和规格书一致。只有这一轮可以改它，宿主会重新冻结。`;
-
-/** Beside whatever an author says to a goal at work: the script would go on judging what they no longer want. */
+/** Where its author may want something else of a goal at work: the script would go on judging what they did before. */
 export const buildWishNote = ({
   spec_path,
   verifier_path,
-}: GoalRecord): string => `## 用户这条消息改了目标本身时
+}: GoalRecord): string => `## 目标本身变了时
 
-章数、字数或范围变了，就先写进 \`${spec_path}\`，再把 \`${verifier_path}\` 改到和它一致。用户只说要改脚本时也一样：把他要的补进规格书，只改脚本会被宿主恢复。只有这一轮可以改它，宿主会重新冻结。`;
+用户这条消息改了章数、字数或范围的，先写进 \`${spec_path}\`。要是用户改过规格书，或撤销过验收脚本的改动，两者可能对不上了。动笔前核对一遍，不一致就把 \`${verifier_path}\` 改到和规格书一致。只有这一轮可以改它，宿主会重新冻结。`;
 
 /** Beside a message that was sent while the goal was at work: its author may be in bed by now. */
 export const INTERJECTION = `## 用户在目标执行中发来了这条消息
@@ -120,10 +113,13 @@ export const STILL_OPEN =
 export const RESTORED = '宿主已把脚本恢复成确认时的样子。';
 
 /** Asks for the mark alone, where the goal hangs on it. */
-export const buildMarkQuestion = (goal: GoalRecord | null): string => `[宿主提醒，本轮不是用户发言]
+export const buildMarkQuestion = (
+  goal: GoalRecord | null,
+  note?: string,
+): string => `[宿主提醒，本轮不是用户发言]
 你刚才的回复没有带轮末标记。不要动笔，也不要再说一遍，只回上文规则里的那个标记。${
   goal?.status === 'executing'
-    ? `用户要目标停着，才用 \`respond\`；目标该接着推进，就用 \`advance\`${goal.completion_pending ? '；用户认可目标已经完成，就用 `agree`' : ''}。`
+    ? `用户要目标停着，才用 \`respond\`；目标该接着推进，就用 \`advance\`${note === ACCEPTANCE ? '；用户认可目标已经完成，就用 `agree`' : ''}。`
     : '用户让目标开始或接着做，就用 `agree`。'
 }`;
 

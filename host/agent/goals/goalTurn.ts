@@ -4,7 +4,7 @@ import type { GoalStatus } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readConversation } from '../../projects/conversations';
 import { isOccupied } from '../run/conversationTurns';
-import { confirmGoalSpec, hasWrittenFiles, isAsAgreed } from './agreedFiles';
+import { hasWrittenFiles, readAnew } from './agreedFiles';
 import {
   completeGoal,
   createGoal,
@@ -15,7 +15,6 @@ import {
   listGoals,
   restGoal,
   updateGoal,
-  writeGoal,
 } from './goalRecord';
 import {
   ACCEPTANCE,
@@ -24,7 +23,6 @@ import {
   buildNoSecondGoalNote,
   buildPlanningDirective,
   buildRefusalNote,
-  buildRewrittenNote,
   buildStoppedNote,
   buildWishNote,
   INTERJECTION,
@@ -44,11 +42,10 @@ export interface GoalTurn {
   readonly directive?: string;
   readonly notices: readonly GoalNotice[];
   /**
-   * What the agent may do to the goal itself, since authors have more words than any rule knows. It says their yes for
-   * them (`agree`), or writes down what they now want, with a script to match (`change`). Where they have written that
-   * down by hand, only the script may follow (`adapt`).
+   * What its author wants of the goal is for the agent to tell, since they have more words than any rule knows. It says
+   * their yes for them, or writes down what is to change, with a script to match.
    */
-  readonly agentMay?: 'agree' | 'change' | 'adapt';
+  readonly isOpen?: boolean;
   /** How the agent is to take what its author has said to a goal at work. */
   readonly note?: string;
 }
@@ -56,68 +53,49 @@ export interface GoalTurn {
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
 const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
 
+const EXECUTING = { status: 'executing' } as const;
+
 type Step = Omit<GoalTurn, 'directive'>;
 type Move = (project: ProjectRecord, goal: GoalRecord, isOwn: boolean) => Step | Promise<Step>;
 
-/**
- * Freezes the goal as its files stand now. One that was stuck gets all its rounds anew. Until the script has followed
- * what its author has rewritten, the record names the text that it was written for.
- */
-export async function startGoal(project: ProjectRecord, goal: GoalRecord): Promise<Step> {
+/** Has the agent begin, by the files as they stand now. A goal that was stuck gets all its rounds anew. */
+export const startGoal: Move = async (project, goal) => {
   const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
-  const confirmation = await confirmGoalSpec(project, fresh);
-  if (!confirmation.ok) {
-    const reason = confirmation.reason.replace(/(?<![。！？])$/, '。');
+  const { goal: anew, refusal, isRewritten } = await readAnew(project, fresh);
+  if (refusal) {
+    const reason = refusal.replace(/(?<![。！？])$/, '。');
     const message = `${reason}目标仍在${goalStatusLabel(goal.status)}状态。`;
-    const agentMay = goal.status === 'blocked' ? undefined : 'agree';
-    return { goal, notices: warning(message), agentMay };
+    return { goal, notices: warning(message), isOpen: goal.status !== 'blocked' };
   }
-  const isRewritten = (['spec_hash', 'verifier_hash'] as const).some(
-    (name) => goal[name] !== '' && goal[name] !== confirmation.goal[name],
-  );
-  const { spec_hash } = isRewritten ? goal : confirmation.goal;
-  const frozen = { ...confirmation.goal, spec_hash };
-  await writeGoal(frozen);
   const notices = info('规格书与验收脚本已冻结，进入执行阶段。');
-  return { goal: frozen, notices, agentMay: isRewritten ? 'adapt' : undefined };
-}
+  return { goal: await updateGoal(anew, EXECUTING), notices, isOpen: isRewritten };
+};
 
 /** Has the agent work on, by what its author has made of the files meanwhile. */
 const workOn =
-  (notices: GoalTurn['notices'], agentMay?: 'change'): Move =>
+  (notices: GoalTurn['notices'], isOpen = false): Move =>
   async (project, goal) => {
-    const isAgreed = await isAsAgreed(project, goal);
-    const anew = isAgreed ? { goal } : await confirmGoalSpec(project, goal);
-    const next = await updateGoal(anew.goal, { status: 'executing', spec_hash: goal.spec_hash });
-    return { goal: next, notices, agentMay: isAgreed ? agentMay : 'adapt' };
+    const { goal: anew, isRewritten } = await readAnew(project, goal);
+    return { goal: await updateGoal(anew, EXECUTING), notices, isOpen: isOpen || isRewritten };
   };
 export const goOn = workOn(info('继续推进当前目标。'));
-const heed = workOn([], 'change');
+const heed = workOn([], true);
 
-const end: Move = async (_, goal) => ({
-  goal: await completeGoal(goal),
-  notices: info('已确认完成，目标结束。'),
-});
+export const ENDED = '已确认完成，目标结束。';
+const end: Move = async (_, goal) => ({ goal: await completeGoal(goal), notices: info(ENDED) });
 
 /** The agent may have asked for a yes, and forgotten the mark that brings the button. */
-const plan: Move = async (project, goal) => {
-  const isReady = goal.status !== 'planning' || (await hasWrittenFiles(project, goal));
-  const next = await updateGoal(goal, { status: 'planning' });
-  return { goal: next, notices: [], agentMay: isReady ? 'agree' : undefined };
-};
+const plan =
+  (saysYes = false): Move =>
+  async (project, goal) => {
+    const isOpen = goal.status !== 'planning' || (await hasWrittenFiles(project, goal));
+    const label = goalStatusLabel(goal.status);
+    const refusal = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
+    const next = await updateGoal(goal, { status: 'planning' });
+    return { goal: next, notices: saysYes && !isOpen ? warning(refusal) : [], isOpen };
+  };
 
-const planOrRefuse: Move = async (project, goal, isOwn) => {
-  const step = await plan(project, goal, isOwn);
-  const label = goalStatusLabel(goal.status);
-  const message = `当前目标状态为「${label}」，/goal 确认只在等待规格书确认时有效。`;
-  return step.agentMay ? step : { ...step, notices: warning(message) };
-};
-
-const rest: Move = (_, goal, isOwn) => ({
-  goal,
-  notices: [],
-  agentMay: isOwn ? 'agree' : undefined,
-});
+const rest: Move = (_, goal, isOwn) => ({ goal, notices: [], isOpen: isOwn });
 
 /** A conversation has one goal at a time. */
 const hearObjective = (goal: GoalRecord, objective: string): Step => {
@@ -160,60 +138,46 @@ interface Hearing {
 
 /** What comes of a message: by what the goal is doing, and by whether its author says yes or anything else. */
 const HEARINGS: Readonly<Partial<Record<GoalStatus | 'reached', Hearing>>> = {
-  planning: { hears: 'author', yes: planOrRefuse, other: plan },
+  planning: { hears: 'author', yes: plan(true), other: plan() },
   awaiting_spec_confirmation: {
     hears: 'author',
     says: agreesTo.begin,
     yes: startGoal,
-    other: plan,
+    other: plan(),
   },
   executing: { hears: 'all', yes: goOn, other: heed, note: INTERJECTION },
   awaiting_confirmation: { hears: 'author', yes: goOn, other: heed, note: RESTING },
-  reached: {
-    hears: 'author',
-    says: agreesTo.end,
-    yes: end,
-    other: heed,
-    note: ACCEPTANCE,
-  },
+  reached: { hears: 'author', says: agreesTo.end, yes: end, other: heed, note: ACCEPTANCE },
   paused: { hears: 'all', says: takesUp, yes: goOn, other: rest },
   blocked: { hears: 'author', says: takesUp, yes: startGoal, other: rest },
 };
 
 /** What the agent hears of its goal, with what it may do to it. */
-export function buildDirective({ goal, agentMay, note }: Omit<Step, 'notices'>): string {
+export function buildDirective({ goal, isOpen, note }: Omit<Step, 'notices'>): string {
   switch (goal?.status) {
     case 'planning':
     case 'awaiting_spec_confirmation':
-      return buildPlanningDirective(goal, agentMay === 'agree');
+      return buildPlanningDirective(goal, isOpen);
     case 'executing':
     case 'awaiting_confirmation':
-      return [
-        buildExecutingDirective(goal),
-        note,
-        agentMay === 'change' && buildWishNote(goal),
-        agentMay === 'adapt' && buildRewrittenNote(goal),
-      ]
-        .filter(Boolean)
-        .join('\n\n');
+      return joined(buildExecutingDirective(goal), note, isOpen && buildWishNote(goal));
     case 'paused':
     case 'blocked':
-      return agentMay === 'agree' ? buildStoppedNote(goal) : '';
+      return isOpen ? buildStoppedNote(goal) : '';
     default:
       return '';
   }
 }
 
+const joined = (...notes: readonly (string | false | undefined)[]) =>
+  notes.filter(Boolean).join('\n\n');
+
 /** The agent hears as well why its author's word did nothing, and can mend what is in the way. */
 function turnOf(step: Step, directive = buildDirective(step)): GoalTurn {
-  const refusals = step.notices
-    .filter(({ level }) => level === 'warning')
-    .map(({ message }) =>
-      step.goal?.status === 'executing'
-        ? buildNoSecondGoalNote(message)
-        : buildRefusalNote(message, step.agentMay === 'agree'),
-    );
-  return { ...step, directive: [directive, ...refusals].filter(Boolean).join('\n\n') || undefined };
+  const { goal, notices, isOpen } = step;
+  const refusal = notices.find(({ level }) => level === 'warning')?.message;
+  const build = goal?.status === 'executing' ? buildNoSecondGoalNote : buildRefusalNote;
+  return { ...step, directive: joined(directive, refusal && build(refusal, isOpen)) || undefined };
 }
 
 /** Where the clock has been set back since then, whatever its author sends is news. */
@@ -222,6 +186,21 @@ const isNews = (sentAt: string | null, { updated_at }: GoalRecord): boolean =>
 
 const isAtWork = ({ status, project_id, conversation_id }: GoalRecord): boolean =>
   status === 'executing' && isOccupied(conversationKey(project_id, conversation_id));
+
+/** In a conversation without a goal, one may begin. */
+async function hearWithoutGoal(
+  projectId: string,
+  conversationId: string,
+  objective: string | undefined,
+): Promise<GoalTurn> {
+  if (objective) {
+    const goal = await createGoal({ projectId, conversationId, objectiveRaw: objective });
+    return turnOf({ goal, notices: info('已建立目标，进入规划阶段。') });
+  }
+  const notices = objective === '' ? warning('当前对话没有等待确认的目标，/goal 未生效。') : [];
+  const beside = (await listGoals(projectId)).find(isAtWork);
+  return turnOf({ goal: null, notices }, beside && buildElsewhereNote(beside));
+}
 
 /** Takes a message for what it means to the conversation's goal, once for each run. That of a rule has no `sentAt`. */
 export async function resolveGoalTurn(
@@ -232,43 +211,27 @@ export async function resolveGoalTurn(
 ): Promise<GoalTurn> {
   const objective = goalOf(instruction);
   // A new goal takes the place of one that is stuck.
-  const find = objective ? findActiveGoal : findOpenGoal;
-  const found = await find(project.id, conversationId);
+  const found = await (objective ? findActiveGoal : findOpenGoal)(project.id, conversationId);
+  const isOwn = sentAt !== null;
+  const isSaidSince = found !== null && isNews(sentAt, found);
   // This run is alone in the conversation: whatever pursued the goal has made way for a message that was
   // sent meanwhile, or has ended with its host.
   const wasAtWork = found?.status === 'executing';
-  const isSaidSince = found !== null && isNews(sentAt, found);
-  const isInterjected = wasAtWork && sentAt !== null && !isSaidSince;
-  const goal = wasAtWork && !isInterjected ? await restGoal(found) : found;
-
+  const isLeft = wasAtWork && (isSaidSince || !isOwn);
+  const goal = isLeft ? await restGoal(found) : found;
   const isReached = goal?.status === 'awaiting_confirmation' && goal.completion_pending;
   const hearing = goal && HEARINGS[isReached ? 'reached' : goal.status];
-  if (!goal || !hearing) {
-    if (!objective) {
-      const refusal = warning('当前对话没有等待确认的目标，/goal 未生效。');
-      const beside = (await listGoals(project.id)).find(isAtWork);
-      const notices = objective === '' ? refusal : [];
-      return turnOf({ goal: null, notices }, beside && buildElsewhereNote(beside));
-    }
-    const begun = await createGoal({
-      projectId: project.id,
-      conversationId,
-      objectiveRaw: objective,
-    });
-    return turnOf({ goal: begun, notices: info('已建立目标，进入规划阶段。') });
-  }
-  const { hears, says, yes, other, note } = hearing;
-  const saysYes = objective === '' || ((await says?.(instruction, goal, wasAtWork)) ?? false);
-  const isHeard = isSaidSince || hears === 'all' || (sentAt !== null && !saysYes);
-  if (!isHeard) {
+  if (!hearing) return hearWithoutGoal(project.id, conversationId, objective);
+
+  const saysYes = objective === '' || (await hearing.says?.(instruction, goal, wasAtWork)) === true;
+  if (!isSaidSince && hearing.hears === 'author' && (saysYes || !isOwn)) {
     const label = goalStatusLabel(goal.status);
     const ignored = warning(`目标在等你决定（${label}），这条消息没有推动它。`);
     return turnOf({ goal, notices: objective === undefined ? [] : ignored }, '');
   }
-  const step = await (objective
-    ? hearObjective(goal, objective)
-    : (saysYes ? yes : other)(project, goal, sentAt !== null));
+  if (objective) return turnOf(hearObjective(goal, objective));
+  const step = await (saysYes ? hearing.yes : hearing.other)(project, goal, isOwn);
   // Whoever has not seen yet that it is reached does not answer that.
-  const noteNow = isReached && !isSaidSince ? INTERJECTION : note;
-  return turnOf({ ...step, note: saysYes ? undefined : noteNow });
+  const note = isReached && !isSaidSince ? INTERJECTION : hearing.note;
+  return turnOf(saysYes ? step : { ...step, note });
 }

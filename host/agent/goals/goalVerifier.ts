@@ -1,8 +1,6 @@
-import { createHash } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
-import { readPlainFile } from '../../disk/plainFile';
 import { profileRoot } from '../codex/instructions';
 import { runScript, ScriptTimeoutError } from '../codex/runScript';
 import type { GoalMetrics } from './goalRecord';
@@ -24,14 +22,6 @@ interface VerifierScript {
   readonly scriptRelPath: string;
 }
 
-export const sha256File = async (path: string): Promise<string> =>
-  createHash('sha256')
-    .update(await readPlainFile(path))
-    .digest('hex');
-
-export const resolveVerifierAbsolutePath = (projectFolder: string, scriptRelPath: string) =>
-  resolve(projectFolder, scriptRelPath);
-
 function readAnswer(output: string): GoalVerifierResult {
   const answer = output
     .split(/\r?\n/)
@@ -51,7 +41,7 @@ export async function runVerifier({
   scriptRelPath,
 }: VerifierScript): Promise<GoalVerifierResult> {
   const { code, output, complaints } = await runScript({
-    path: resolveVerifierAbsolutePath(projectFolder, scriptRelPath),
+    path: resolve(projectFolder, scriptRelPath),
     workingDirectory: projectFolder,
     home: profileRoot(),
     timeoutMs: VERIFIER_TIMEOUT_MS,
@@ -65,7 +55,7 @@ export async function runVerifier({
 
 /** Runs the script once, to see that it can. */
 export async function validateVerifierScript(script: VerifierScript): Promise<GoalVerifierResult> {
-  const path = resolveVerifierAbsolutePath(script.projectFolder, script.scriptRelPath);
+  const path = resolve(script.projectFolder, script.scriptRelPath);
   const status = await stat(path).catch(() => undefined);
   if (!status?.isFile()) throw new Error(`验收脚本不存在：${script.scriptRelPath}`);
   return runVerifier(script);

@@ -105,16 +105,14 @@ export function judgeGoalRound({
 /** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
 export function causeOf(
   { reason }: GoalVerdict,
-  { intact, failed, reason: found }: VerifierOutcome,
+  { failed, reason: found }: VerifierOutcome,
   { action, reason: told }: GoalRoundBlock,
 ): string {
   if (reason !== NO_PROGRESS) return reason;
   const known = action === 'pause' && told.replace(/。$/, '');
-  const last = intact
-    ? failed
-      ? `验收脚本执行失败（${compactFailureText(found)}）`
-      : known || '没有改动作品文件，验收指标也没有变化'
-    : '验收脚本在确认之后被改动，不再执行';
+  const last = failed
+    ? `验收脚本执行失败（${compactFailureText(found)}）`
+    : known || '没有改动作品文件，验收指标也没有变化';
   return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
 }
 

@@ -1,15 +1,14 @@
-import type { ProjectFileChange } from '../../../shared/records/file';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { throwIfCancelled } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { TurnResult } from '../run/agentTurn';
 import { beginNextReply } from '../run/spokenReply';
-import { bringBackScript, confirmGoalSpec, hasAgreedScript, hasAgreedSpec } from './agreedFiles';
+import { findRewritten, freezeGoal, type Rewritten } from './agreedFiles';
 import { completeGoal, type GoalRecord, readGoal, writeGoal } from './goalRecord';
 import { type GoalRoundBlock, takeGoalRoundBlock, takeUnansweredCard } from './goalRound';
-import { fingerprintOf, verify } from './goalService';
+import { fingerprintOf } from './goalService';
 import { ACCEPTANCE, buildGoalContinuationInstruction, RESTORED, STILL_OPEN } from './goalTexts';
-import { buildDirective, type GoalTurn } from './goalTurn';
+import { buildDirective, ENDED, type GoalTurn } from './goalTurn';
 import { causeOf, findingOf, judgeGoalRound, noticeOf, stepOf, withNotice } from './judgeRound';
 import { beginRound, findOwnChanges, storeRound, takeRound } from './takeRound';
 
@@ -21,131 +20,127 @@ function mostRounds(): number {
 }
 
 /**
- * Only a mark tells that the agent has taken up its author's word, or work that it did. Ordinary models forget the one,
- * and announce the other.
+ * So many rounds the agent has for what its author wants of the goal itself: it may announce that first, write half of
+ * it, or break off.
  */
-const isTakenUp = ({ action }: GoalRoundBlock, done: readonly ProjectFileChange[]): boolean =>
-  action !== 'none' && (done.length > 0 || !['advance', 'pause'].includes(action));
+const MOST_TRIES = 3;
 
-/** A goal at work, with what its agent may do to it. */
-type Pursued = Pick<GoalTurn, 'agentMay' | 'note'> & { readonly goal: GoalRecord };
+/** A goal at work. While tries are left, its agent may change what it is to reach, and how that is judged. */
+interface Pursued {
+  readonly goal: GoalRecord;
+  readonly tries: number;
+  readonly note?: string | undefined;
+}
+
+/** The tries that are left after a round, by what it has made of the goal's files. */
+function triesAfter(
+  tries: number,
+  { by, hasNewScript }: Rewritten,
+  { action }: GoalRoundBlock,
+  hasWorked: boolean,
+): number {
+  // An author may rewrite the description at any time: the script has to follow.
+  if (by === 'author') return MOST_TRIES;
+  const isHalf = by === 'agent' && !hasNewScript;
+  // Ordinary models forget their mark, and announce what they are going to do.
+  const isMeant = hasWorked || tries < MOST_TRIES || ['respond', 'confirm'].includes(action);
+  const isHeard = isMeant && action !== 'none' && action !== 'pause';
+  return isHeard && !isHalf ? 0 : Math.max(0, tries - 1);
+}
 
 /**
- * Freezes what the author has changed of their goal: its description says what they want, the script when it is
- * reached. `isOpen`: the agent has not taken up their last word yet. At the end of a round
- *
- *   the description is     the script is   and so
- *   as agreed              as agreed       nothing changes
- *   as agreed              another one     it is brought back: the agent has changed it alone
- *   another one            as agreed       it is to follow in the next round (`adapt`)
- *   another one            another one     both are frozen
+ * What a round has made of its goal. That is frozen anew where its author has changed it, or wants it changed; until
+ * then its script may hold for reached what they no longer want.
  */
-export async function settle(
-  { project, active }: AgentRun,
-  goal: GoalRecord,
-  agentMay: GoalTurn['agentMay'],
-  isOpen = false,
-): Promise<Pursued & { readonly refusal?: string }> {
-  const { folderPath } = project;
-  const own = active.changes?.findLast(({ path }) => path === goal.spec_path);
-  const left = { ...goal, spec_hash: own?.nextHash ?? '' };
-  const isOwn = own?.action === 'delete' || (await hasAgreedSpec(left, folderPath));
-  // What the agent has written there unasked is nobody's wish. Its author may have gone on from there.
-  const hasNewSpec = (agentMay === 'change' || !isOwn) && !(await hasAgreedSpec(goal, folderPath));
-  const hasNewScript = !(await hasAgreedScript(goal, folderPath));
-  // Where the script held for reached what is not, it alone is to change.
-  const isMended = agentMay === 'change' && hasNewScript && goal.completion_pending;
-  if (agentMay !== 'adapt' && !hasNewSpec && !isMended) {
-    // Whoever has changed the script alone at its author's word still has to write that down.
-    return { goal, agentMay: isOpen || hasNewScript ? agentMay : undefined };
+async function settle(
+  { project, active: { changes = [] } }: AgentRun,
+  { goal, tries: before }: Pursued,
+  block: GoalRoundBlock,
+) {
+  const rewritten = await findRewritten(project, goal, changes, before > 0);
+  const { isRestored } = rewritten;
+  const { goal: anew, verifier, refusal } = await freezeGoal(project, goal);
+  const tries = triesAfter(before, rewritten, block, changes.length > 0);
+  if (before === 0 && tries === 0) return { goal, tries, verifier, isRestored };
+  if (refusal) {
+    const failed = { ...verifier, failed: true, done: false, stop: false, reason: refusal };
+    return { goal, tries: MOST_TRIES, verifier: failed };
   }
-
-  const confirmed = await confirmGoalSpec(project, goal);
-  if (!confirmed.ok) return { goal, agentMay: 'adapt', refusal: confirmed.reason };
-  const next = { ...confirmed.goal, status: goal.status };
-  // Told to let the script follow, the agent may find that it fits; but its author may have gone on writing.
-  const isRewritten = !isOwn && next.objective_confirmed !== goal.objective_confirmed;
-  const hasFollowed =
-    agentMay === 'adapt' ? !isRewritten && (hasNewScript || !isOpen) : hasNewScript;
-  return hasFollowed
-    ? { goal: next, agentMay: isOpen ? 'change' : undefined }
-    : { goal: { ...next, spec_hash: goal.spec_hash }, agentMay: 'adapt' };
+  const frozen = { ...anew, status: goal.status };
+  if (tries === 0) return { goal: frozen, tries, verifier };
+  // The record names the text that the script was written for.
+  const { spec_hash } = goal;
+  return { goal: { ...frozen, spec_hash }, tries, verifier: { ...verifier, done: false } };
 }
 
 /** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
 const MAKES_WAY = '先停在这里，看你发来的消息。';
+
+/** Judges a round. Answers the reply that its run ends with, or what the next round has to know. */
+async function endRound(run: AgentRun, pursued: Pursued, turn: TurnResult, begin: number) {
+  const { changes = [] } = run.active;
+  const { block: told, content } = takeGoalRoundBlock(turn.content);
+  const block = takeUnansweredCard(run.events.slice(begin)) ?? told;
+  const { goal: settled, tries, verifier, isRestored } = await settle(run, pursued, block);
+  throwIfCancelled(run.active);
+  // A goal that its author has just ended is never written back.
+  const stored = await readGoal(settled.project_id, settled.id);
+  if (stored?.status !== 'executing') return { reply: content };
+  if (pursued.note === ACCEPTANCE && block.action === 'agree' && changes.length === 0) {
+    await completeGoal(settled);
+    await run.record({ type: 'tool', name: 'goal.status', outputSummary: ENDED });
+    return { reply: withNotice(content, '目标已完成。') };
+  }
+
+  // What its author sends meanwhile is meant for the next chapter, and not for the morning.
+  const isAwaited = (await run.isAwaited?.()) === true;
+  const judged = judgeGoalRound({
+    goal: settled,
+    block,
+    verifier,
+    artifactFingerprint: fingerprintOf(changes),
+    tokensUsed: 0,
+    maxRounds: mostRounds(),
+  });
+  const verdict = { ...judged, reason: causeOf(judged, verifier, block) };
+  const { goal } = verdict;
+  await writeGoal(goal);
+  await run.record(stepOf(verdict));
+  const notice = noticeOf(verdict, verifier.reason);
+  if (notice) return { reply: withNotice(content, notice) };
+  if (isAwaited) return { reply: content.trim() || MAKES_WAY };
+  await storeRound(run, content);
+  // Where they have rewritten the goal by hand, no message waits to be heard.
+  const note = tries > 0 && tries < MOST_TRIES ? pursued.note : undefined;
+  const finding = [findingOf(verdict, verifier), isRestored && RESTORED, note && STILL_OPEN];
+  return { next: { goal, tries, note }, finding: finding.filter(Boolean).join('') };
+}
 
 export type TakeTurn = (instruction: string, directive: string) => Promise<TurnResult>;
 
 /** Lets the agent work round after round, until the goal's own script or its author says stop. */
 export async function pursue(
   run: AgentRun,
-  { note, ...start }: Pursued,
+  { goal, isOpen, note }: Pick<GoalTurn, 'isOpen' | 'note'> & { readonly goal: GoalRecord },
   first: TurnResult,
   files: FollowedFiles,
   takeTurn: TakeTurn,
-) {
-  const maxRounds = mostRounds();
+): Promise<TurnResult> {
+  let pursued: Pursued = { goal, tries: isOpen ? MOST_TRIES : 0, note };
   let turn = first;
-  let { goal, agentMay } = start;
   let begin = 0;
   while (true) {
-    const done = await findOwnChanges(run, files);
-    run.active.changes = done;
-    const { block: told, content } = takeGoalRoundBlock(turn.content);
-    const isOpen = agentMay !== undefined && !isTakenUp(told, done);
-    const { refusal, ...settled } = await settle(run, goal, agentMay, isOpen);
-    // A script that still has to follow may hold for reached what its author no longer wants. It has one round for that.
-    const isSameWish = settled.goal.objective_confirmed === goal.objective_confirmed;
-    const hadItsRound = begin > 0 && agentMay === 'adapt' && isSameWish;
-    const isOutdated = settled.agentMay === 'adapt' && !hadItsRound;
-    ({ goal, agentMay } = settled);
-    const found = await verify(goal, run.project.folderPath, refusal);
-    const verifier = { ...found, done: found.done && !isOutdated };
-    throwIfCancelled(run.active);
-    // A goal that its author has just ended is never written back.
-    const stored = await readGoal(goal.project_id, goal.id);
-    if (stored?.status !== 'executing') return { ...turn, content };
-    const isRestored = !verifier.intact && (await bringBackScript(goal, done));
-    const block = takeUnansweredCard(run.events.slice(begin)) ?? told;
-    if (note === ACCEPTANCE && block.action === 'agree' && done.length === 0) {
-      await completeGoal(goal);
-      await run.record({
-        type: 'tool',
-        name: 'goal.status',
-        outputSummary: '已确认完成，目标结束。',
-      });
-      return { ...turn, content: withNotice(content, '目标已完成。') };
-    }
-    // What its author sends meanwhile is meant for the next chapter, and not for the morning.
-    const isAwaited = (await run.isAwaited?.()) === true;
-    const judged = judgeGoalRound({
-      goal,
-      block,
-      verifier,
-      artifactFingerprint: fingerprintOf(done),
-      tokensUsed: 0,
-      maxRounds,
-    });
-    const verdict = { ...judged, reason: causeOf(judged, verifier, block) };
-    goal = verdict.goal;
-    await writeGoal(goal);
-    const notice = noticeOf(verdict, verifier.reason);
-    if (!notice && !isAwaited) await storeRound(run, content);
-    await run.record(stepOf(verdict));
-    if (notice) return { ...turn, content: withNotice(content, notice) };
-    if (isAwaited) return { ...turn, content: content.trim() || MAKES_WAY };
-
+    run.active.changes = await findOwnChanges(run, files);
+    const { reply, next, finding } = await endRound(run, pursued, turn, begin);
+    if (!next) return { ...turn, content: reply };
+    pursued = next;
     // A goal may take days: what stops a single run that got lost counts within each round.
     beginRound(run, files);
     await beginNextReply(run);
     begin = run.events.length;
-    const instruction = buildGoalContinuationInstruction(
-      goal,
-      findingOf(verdict, verifier) + (isRestored ? RESTORED : '') + (isOpen ? STILL_OPEN : ''),
-      agentMay !== undefined,
-    );
-    const directive = buildDirective({ goal, agentMay, note: isOpen ? note : undefined });
+    const mayChange = next.tries > 0;
+    const instruction = buildGoalContinuationInstruction(next.goal, finding, mayChange);
+    const directive = buildDirective({ ...next, isOpen: mayChange });
     turn = await takeRound(run, () => takeTurn(instruction, directive));
   }
 }

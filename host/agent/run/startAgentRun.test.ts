@@ -1025,8 +1025,12 @@ describe('a run that ends well', () => {
     await start('接着写');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 7, 0]);
 
-    // Held for reached by a script that has not followed, and that alone is to change.
-    steps = [() => script(8).then(() => `改好了。${block('advance')}`), chapter(8)];
+    // Held for reached by a script that has not followed, and that alone is to change. The first round breaks off.
+    steps = [
+      () => Promise.reject(new Error(SILENCE)),
+      () => script(8).then(() => `改好了。${block('advance')}`),
+      chapter(8),
+    ];
     await start('不对，我要的是八章');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 8, 0]);
 
@@ -1041,7 +1045,18 @@ describe('a run that ends well', () => {
     ];
     await start('写到二十章');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 9, 0]);
-    await goalHandlers.cancelGoal(project.id, conversationId);
+
+    // By hand, before a yes that only the agent understands.
+    const goal = await findActiveGoal(project.id, conversationId);
+    if (goal) await updateGoal(goal, { status: 'paused', completion_pending: false });
+    await write('目标/spec.md', '验收标准：10章');
+    steps = [async () => `好。${block('agree')}`, () => script(10).then(chapter(10))];
+    await start('钱充了，接着来');
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 10, 0]);
+    // Its host ends while it answers the next message: the button beside it still does what it says.
+    if (goal) await updateGoal(goal, { status: 'executing', completion_pending: true });
+    expect(await standing()).toEqual(['awaiting_confirmation', true, 10, 0]);
+    expect(await goalHandlers.completeGoal(project.id, conversationId)).not.toBeNull();
   });
 
   test.each([

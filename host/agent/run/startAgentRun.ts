@@ -115,7 +115,7 @@ async function answerMessage(
   goalTurn: GoalTurn,
   files: FollowedFiles,
 ): Promise<TurnResult> {
-  const { goal, directive, agentMay } = goalTurn;
+  const { goal, directive, isOpen } = goalTurn;
   // The word that ends a goal leaves nothing to ask, and nothing to pay for.
   if (goal?.status === 'completed') return { content: '目标已完成。' };
   const isPursued = goal?.status === 'executing';
@@ -127,7 +127,7 @@ async function answerMessage(
   const { instruction } = run.input;
   const first = await ask(instruction).catch(async (error) => {
     // Whoever lets a goal begin may go to bed with that.
-    const isAwayForIt = isPursued || agentMay === 'agree';
+    const isAwayForIt = isPursued || isOpen;
     if (!isAwayForIt || !isBusy(error) || hasWorkedSince(run, 0)) throw error;
     await run.record({ type: 'generate', summary: '模型服务暂时繁忙，稍后再试。' });
     return ask(instruction);
