@@ -40,66 +40,58 @@ function idleReason({ intact, failed, reason }: VerifierOutcome): string {
   return failed ? `验收脚本执行失败：${reason}` : '本轮脚本指标与项目文件均无变化，记空转。';
 }
 
-/** Decides after a round whether the next one begins, the author is asked, or the goal is given up. */
-export function judgeGoalRound({
-  goal: before,
-  block,
-  verifier,
-  artifactFingerprint,
-  tokensUsed,
-  maxRounds,
-}: JudgedRound): GoalVerdict {
-  const { intact, ran, failed, done, stop } = verifier;
-  const ranCleanly = intact && ran && !failed;
-  const last_metrics = ranCleanly ? verifier.metrics : before.last_metrics;
-  const round_count = before.round_count + 1;
-  const end = (
-    kind: GoalVerdict['kind'],
-    reason: string,
-    { idle_rounds = 0, completion_pending = false }: Partial<GoalRecord> = {},
-  ): GoalVerdict => ({
-    kind,
-    goal: {
-      ...before,
-      round_count,
-      tokens_used: before.tokens_used + Math.max(0, Math.floor(tokensUsed) || 0),
-      updated_at: new Date().toISOString(),
-      last_artifact_fingerprint: artifactFingerprint,
-      last_metrics,
-      idle_rounds,
-      completion_pending,
-      status: kind === 'awaiting_confirmation' || kind === 'blocked' ? kind : before.status,
-    },
-    reason,
-  });
+type Decision = readonly [GoalVerdict['kind'], reason: string, Partial<GoalRecord>?];
 
+/** What its author has to decide after a round, if anything. */
+function findQuestion({ goal, block, verifier }: JudgedRound): Decision | undefined {
   const isAsking = block.action === 'confirm';
   // The agent's question stands nowhere else, and the script always has something to say.
   const told = (isAsking && block.reason) || verifier.reason;
-  if (done) {
+  if (verifier.done) {
     const reason = told || '验收脚本判定完成，等你确认。';
-    return end('awaiting_confirmation', reason, { completion_pending: true });
+    return ['awaiting_confirmation', reason, { completion_pending: true }];
   }
-  if (isAsking || stop) {
-    return end('awaiting_confirmation', told || block.reason || '本轮产出需要用户拍板。', {
-      idle_rounds: before.idle_rounds,
-    });
+  if (isAsking || verifier.stop) {
+    const reason = told || block.reason || '本轮产出需要用户拍板。';
+    return ['awaiting_confirmation', reason, { idle_rounds: goal.idle_rounds }];
   }
-  if (block.action === 'respond') {
-    return end('awaiting_confirmation', block.reason || '本轮在回答你的问题，已停下等你下一步。');
-  }
+  if (block.action !== 'respond') return undefined;
+  return ['awaiting_confirmation', block.reason || '本轮在回答你的问题，已停下等你下一步。'];
+}
 
+/** Decides after a round whether the next one begins, the author is asked, or the goal is given up. */
+export function judgeGoalRound(round: JudgedRound): GoalVerdict {
+  const { goal: before, verifier, artifactFingerprint, tokensUsed, maxRounds } = round;
+  const { intact, ran, failed } = verifier;
+  const last_metrics = intact && ran && !failed ? verifier.metrics : before.last_metrics;
+  const round_count = before.round_count + 1;
   const isUnchanged =
     before.last_artifact_fingerprint === artifactFingerprint &&
     JSON.stringify(before.last_metrics ?? null) === JSON.stringify(last_metrics ?? null);
-  if (!intact || failed || isUnchanged) {
-    const idle_rounds = before.idle_rounds + 1;
-    if (idle_rounds >= MOST_IDLE_ROUNDS) return end('blocked', NO_PROGRESS, { idle_rounds });
-    return end(failed ? 'script_failed' : 'continue', idleReason(verifier), { idle_rounds });
-  }
-  return round_count < maxRounds
-    ? end('continue', '')
-    : end('blocked', `达到轮次上限（${maxRounds}）。`);
+  const decide = (): Decision => {
+    if (!intact || failed || isUnchanged) {
+      const idle_rounds = before.idle_rounds + 1;
+      if (idle_rounds >= MOST_IDLE_ROUNDS) return ['blocked', NO_PROGRESS, { idle_rounds }];
+      return [failed ? 'script_failed' : 'continue', idleReason(verifier), { idle_rounds }];
+    }
+    return round_count < maxRounds
+      ? ['continue', '']
+      : ['blocked', `达到轮次上限（${maxRounds}）。`];
+  };
+  const [kind, reason, change] = findQuestion(round) ?? decide();
+  const goal: GoalRecord = {
+    ...before,
+    status: kind === 'awaiting_confirmation' || kind === 'blocked' ? kind : before.status,
+    round_count,
+    tokens_used: before.tokens_used + Math.max(0, Math.floor(tokensUsed) || 0),
+    updated_at: new Date().toISOString(),
+    last_artifact_fingerprint: artifactFingerprint,
+    last_metrics,
+    idle_rounds: 0,
+    completion_pending: false,
+    ...change,
+  };
+  return { kind, goal, reason };
 }
 
 /** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
