@@ -8,7 +8,7 @@ import type {
   WorldRule,
 } from '../../shared/records/archive';
 import { inOneWriting } from './oneWriting';
-import { actName, volumeName, volumeNumberAt } from './plotVolumes';
+import { actName, volumeName } from './plotVolumes';
 import { titleBelow } from './ruleParts';
 
 export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${source.heading}`;
@@ -32,15 +32,11 @@ function volumeIn(volume: PlotVolume): Told {
   // Where only the agent has told of it, it may have an id of any form.
   if (docs.length === 0 && subtitle)
     return { key: id, name: subtitle, trait: volumeName(volume), within: '' };
-  // The first programs did not keep where acts are told.
-  const told = acts.filter(({ source }) => source);
-  // An outline of the whole work may stand behind any volume.
-  const own = docs.filter((doc) => volumeNumberAt(doc.source) === volumeNumberAt(source));
-  const notes = own.flatMap(({ note, sections = [] }) => [
+  const notes = docs.flatMap(({ note, sections = [] }) => [
     note,
     ...sections.map((one) => one.note),
   ]);
-  const trait = [...told.map(actName), ...notes].filter(Boolean).join('\n');
+  const trait = [...acts.map(actName), ...notes].filter(Boolean).join('\n');
   const called = volumeName(volume);
   const name = /^卷[0-9]+$/.test(called) && trait ? trait : called;
   return { key: id, name, ...(trait && { trait }), source, within: '' };
@@ -126,10 +122,7 @@ export function rememberGone(
     const present = new Set(now[list].map(({ key }) => key));
     const known = new Set(rows[list].map(({ key }) => key));
     const former = before?.[list].filter(({ key }) => !present.has(key)) ?? [];
-    const gone: readonly Told[] = former.map(({ source, ...thing }) => ({
-      ...thing,
-      ...(source && { stood: source }),
-    }));
+    const gone = former.map(({ source: _, ...thing }): Told => thing);
     // The agent may tell anew of somebody who has gone.
     return [...now[list], ...gone].filter(({ key, source, dropped }) =>
       dropped ? !known.has(key) : source || known.has(key),
@@ -212,10 +205,6 @@ const namesOther = (one: Told, other: Told): boolean =>
   factsOf(one).has(inOneWriting(other.name)) &&
   !areNamesOfOne(one, other);
 
-/** Whoever is described otherwise is somebody else. */
-const isOther = (one: Told, other: Told): boolean =>
-  contradict(one, other) || Boolean(one.facts && other.facts && !likeness(one, other));
-
 /**
  * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.
  * One fact is less than a name, since positions change hands.
@@ -232,11 +221,10 @@ function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
 
 /** Finds for each thing what it stands behind, by what is known of the others. */
 function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
-  const rules = new Map(things.map((thing) => [thing.name, knownAs(thing)?.name]));
   const neighbours = new Map<string | undefined, string>();
   const gaps = new Map<T, string>();
   for (const thing of things) {
-    const place = thing.below ? (rules.get(thing.below) ?? thing.below) : placeOf(thing);
+    const place = placeOf(thing);
     const known = knownAs(thing);
     if (!known) gaps.set(thing, inOneWriting(`${place} ${neighbours.get(place)}`));
     else if (!hasOwnDocument(thing)) neighbours.set(place, known.key);
@@ -282,11 +270,14 @@ export function knowAgain<T extends Told>(
   const nameAt = (thing: T) => `${placeOf(thing)} ${thing.name}`;
   pair(nameAt, isTaken);
   if (known.size === now.length) return known;
-  pair((thing) => inOneWriting(nameAt(thing)), isTaken);
   pair(({ name }) => inOneWriting(name), isTaken);
-  for (const thing of now) {
-    const isSame = (was: T) => !found.has(was) && areNamesOfOne(thing, was);
-    const was = thing.aliases && !known.has(thing) ? before.find(isSame) : undefined;
+  const called = new Map(
+    before.flatMap((was) => (found.has(was) ? [] : allNames(was).map((name) => [name, was]))),
+  );
+  for (const thing of now.filter((one) => !known.has(one))) {
+    const was = allNames(thing)
+      .map((name) => called.get(name))
+      .find((one) => one && !found.has(one) && inOneWriting(one.name) !== inOneWriting(thing.name));
     if (was) know(thing, was);
   }
   const came = now.filter((thing) => !known.has(thing));
@@ -303,11 +294,15 @@ export function knowAgain<T extends Told>(
   );
   const fileOf = ({ source, below }: T) =>
     below === undefined && files.get(source?.file)?.length === 2 ? source?.file : '';
-  pair(fileOf, isOther);
+  pair(fileOf, contradict);
   const gaps = new Map([
     ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
     ...gapsIn(now, (thing) => known.get(thing)),
   ]);
-  pair((thing) => gaps.get(thing), isOther);
+  pair((thing) => gaps.get(thing), contradict);
+  pair(
+    ({ name }) => inOneWriting(name),
+    () => false,
+  );
   return known;
 }

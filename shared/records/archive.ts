@@ -21,8 +21,6 @@ export interface Told {
   readonly formerly?: readonly string[];
   /** None where the documents no longer tell of it, and the archive still does. */
   readonly source?: ArchiveSource;
-  /** Where they told of it last. */
-  readonly stood?: ArchiveSource;
   readonly within?: string;
   /** The title of the rule of which it is a part. */
   readonly below?: string;

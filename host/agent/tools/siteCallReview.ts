@@ -124,8 +124,8 @@ function findDocumentedRows(
   const findRows = (domain: ProjectDomain) => {
     const { roles, rules } = meetDocuments(domain, documents);
     return [
-      ...roles.map(({ thing, key }) => ({ thing, path: `/archive/characters/roles[${key}]` })),
-      ...rules.map(({ thing, key }) => ({ thing, path: `/archive/settings/rules[${key}]` })),
+      ...roles.map(({ thing, row }) => ({ thing, path: `/archive/characters/roles[${row}]` })),
+      ...rules.map(({ thing, row }) => ({ thing, path: `/archive/settings/rules[${row}]` })),
     ].map((row) => ({ ...row, isThere: resolveProjectSitePath(domain, row.path) !== undefined }));
   };
   const kept = findRows(after);

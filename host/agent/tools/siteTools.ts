@@ -6,7 +6,7 @@ import { readProjectDomain } from '../../projects/archive/archiveFile';
 import { resolveProjectSitePath, wordErrors } from '../../projects/archive/archivePaths';
 import { applyArchiveUpdate, readSiteCall } from '../../projects/archive/archiveUpdate';
 import { findCoverFault } from '../../projects/archive/cover';
-import { extendFromSkeleton, withChapters } from '../../projects/archive/looks';
+import { lookForReports, withChapters } from '../../projects/archive/looks';
 import { projectSiteSitemapText } from '../../projects/archive/sitemap';
 import { buildProjectSiteBase, readChapters } from '../../projects/archive/skeleton';
 import { readProject } from '../../projects/projectStore';
@@ -104,8 +104,8 @@ async function readWithDocuments(projectId: string): Promise<Partial<ProjectDoma
     readProjectDomain(projectId),
   ]);
   if (!project) return domain ?? {};
-  const extended = extendFromSkeleton(domain, await buildProjectSiteBase(project, domain));
-  return { ...extended, updatedAt: domain?.updatedAt ?? extended.updatedAt };
+  const looked = lookForReports(domain, await buildProjectSiteBase(project, domain));
+  return { ...looked, updatedAt: domain?.updatedAt ?? looked.updatedAt };
 }
 
 /** The agent's tool that reads the archive: all of it, one value, or the map of its paths. */

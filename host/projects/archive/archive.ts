@@ -13,7 +13,13 @@ import { changeProjectDomain, readProjectDomain } from './archiveFile';
 import { wordErrors } from './archivePaths';
 import { applyArchiveUpdate, readReports, withoutDoneEdits } from './archiveUpdate';
 import { resolveCoverSource } from './cover';
-import { arrangeAsDocuments, extendFromSkeleton, lookAtDocuments, settleReports } from './looks';
+import {
+  arrangeAsDocuments,
+  followChanges,
+  lookAtDocuments,
+  lookForReports,
+  settleReports,
+} from './looks';
 import { scanProjectFiles } from './projectScan';
 import { extractProjectSiteBlock } from './replyBlocks';
 import { buildProjectSiteBase } from './skeleton';
@@ -70,7 +76,7 @@ export async function applyProjectSiteUpdateFromRun(
     if (!project) return false;
     return changeProjectDomain(projectId, async (stored) => {
       const skeleton = await buildProjectSiteBase(project, stored);
-      const seeded = extendFromSkeleton(stored, skeleton);
+      const seeded = lookForReports(stored, skeleton);
       let domain = seeded;
       for (const update of updates) {
         await letOthersIn();
@@ -91,9 +97,7 @@ async function rescan(project: ProjectRecord): Promise<void> {
   notifyDomainRefreshing(project.id, true);
   await changeProjectDomain(project.id, async (stored) => {
     const skeleton = await buildProjectSiteBase(project, stored);
-    const followed = await lookAtDocuments(stored, skeleton);
-    await letOthersIn();
-    return arrangeAsDocuments(followed, skeleton);
+    return lookAtDocuments(stored, skeleton, arrangeAsDocuments);
   }).finally(() => notifyDomainRefreshing(project.id, false));
   notifyDomainUpdated(project.id);
 }
@@ -109,10 +113,9 @@ async function buildOrFollow(project: ProjectRecord) {
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;
-    const looked = await lookAtDocuments(stored, skeleton);
     // Whatever a drama's documents say of people and rules holds at once.
-    const isDrama = project.scene === 'short-drama';
-    const domain = isDrama ? arrangeAsDocuments(looked, skeleton) : looked;
+    const end = project.scene === 'short-drama' ? arrangeAsDocuments : followChanges;
+    const domain = await lookAtDocuments(stored, skeleton, end);
     const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
     current = isSame ? stored : domain;
     return isSame ? null : domain;

@@ -32,7 +32,7 @@ export function formatArchiveAuditHint(
   const { roles } = meetDocuments(domain, { characters: { roles: people } });
   const rows = new Map(domain.archive.characters?.roles?.map((row) => [row.name, row]));
   for (const [index, { name, kind }] of people.entries()) {
-    const role = rows.get(roles[index]?.key ?? '');
+    const role = rows.get(roles[index]?.row ?? '');
     const stored = role?.kind ?? 'idea';
     if (!role) missing.push(kind ? `${name}（${KIND_LABEL[kind]}）` : name);
     else if (kind && kind !== stored) {

@@ -1,312 +1,290 @@
-import { inPlainList, readTitle, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
+import { volumeNumber } from '../../../lib/archive/plotVolumes';
+import { readTitle, titleBelow } from '../../../lib/archive/ruleParts';
 import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
-import type {
-  ArchiveRole,
-  ArchiveSource,
-  ProjectDomain,
-  Told,
-  ToldThings,
-  WorldRule,
-} from '../../../shared/records/archive';
+import { groupBy } from '../../../shared/groupBy';
+import type { ArchiveSource, ProjectDomain, Told } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
-import { followSaid, saidOf } from './digest';
-import { ACT_MEMBERS, actsById, followVolumes, repeatedFacts } from './followVolumes';
-import {
-  type Listed,
-  type Place,
-  placesOf,
-  placesSaying,
-  placesWith,
-  withMentions,
-} from './listed';
-import { asArchived, type Met, meetDocuments } from './meet';
+import { digestOf } from './digest';
+import { isListed, type Listed, placesSaying, withMentions } from './listed';
+import { type Met, meetDocuments } from './meet';
 import { insertRows, mergeSkeleton } from './merge';
+import { withOutlinedActs } from './outlines';
+import { followPlaces } from './places';
+import { followAct, followVolume, recount, repeatedFacts } from './plot';
+import { type List, type Row, rowsIn, sourcesOf, withRows } from './rows';
 import type { Skeleton } from './skeleton';
 
-/** What the archive says of a rule or a part of one that the documents may say too. */
-const RULE_MEMBERS = ['note', 'detail'] as const;
+/** What the archive says of a row that the documents may say too. */
+const MEMBERS: Readonly<Record<List, readonly (keyof Row)[]>> = {
+  roles: ['kind', 'title', 'motivation', 'arc'],
+  rules: ['note', 'detail'],
+  volumes: [],
+  acts: ['title', 'note'],
+};
 
-/**
- * How the archive is to call each of them now. What the agent has called otherwise, or put below another rule, stays
- * so; what has parts that only the agent tells of can be no part itself.
- */
-function namesNow(
-  met: readonly Met[],
-  canStandBelow: (part: string, rule: Met) => boolean = () => false,
-): (one: Met) => string {
-  const rules = new Map(met.map((one) => [one.thing.key, one]));
-  const before = new Map(
-    met.map(({ former, key }) => [former?.below === undefined && former?.name, key]),
+interface Look {
+  /** Whether the author has asked for it: then the documents lead, and else the archive. */
+  readonly isOwn: boolean;
+  readonly listed: Listed;
+  readonly met: Readonly<Record<List, readonly Met[]>>;
+  /** The archive, with each row where its heading is now. */
+  readonly rows: Readonly<Record<List, readonly Row[]>>;
+  /** What the documents told at the last look, by its row. */
+  readonly told: Readonly<Record<List, ReadonlyMap<string, Told>>>;
+  readonly moveAlong: (row: Row) => Row;
+}
+
+/** The volume of an act, or the rule of a part. */
+const aboveOf = ({ key, within }: Row) => within ?? readTitle(key).below;
+
+/** What the documents say of one now, and what of that the archive only repeats from before. */
+function saidNow(list: List, { thing, former, read }: Met, row?: Row) {
+  const { facts: _, aliases: __, isNoted: ___, outline: ____, ...said } = read;
+  const repeated = MEMBERS[list].filter(
+    (member) => row?.[member] && digestOf(row[member]) === former?.said?.[member],
   );
-  const nameOf = ({ thing, former, key }: Met): string => {
-    const { title, below } = readTitle(key);
-    const name = title === (former ?? thing).name ? thing.name : title;
-    const rule = rules.get(thing.below ?? '');
-    const stood = former ? former.below && (before.get(former.below) ?? former.below) : rule?.key;
-    const next = rule && nameOf(rule);
-    const isFree =
-      next === undefined ||
-      (readTitle(next).below === undefined && canStandBelow(key, rule as Met));
-    // The agent has put others in place of the rule, and its new section stands beside these.
-    const own = former || isFree ? below : undefined;
-    return titleBelow(below === stood && isFree ? next : own, name);
-  };
-  return nameOf;
-}
-
-/** Who has a new name that nobody else has, or that its bearer gives up for another one. */
-function renamedAmong(
-  met: readonly Met[],
-  nameNow: (one: Met) => string,
-): ReadonlyMap<string, string> {
-  let renamed = met.filter((one) => one.key && nameNow(one) !== one.key);
-  for (let count = -1; count !== renamed.length; ) {
-    count = renamed.length;
-    const others = new Set(renamed);
-    const taken = new Set(met.filter((one) => !others.has(one)).map(({ key }) => key));
-    renamed = renamed.filter((one) => !taken.has(nameNow(one)));
-  }
-  return new Map(renamed.map((one) => [one.key, nameNow(one)]));
-}
-
-/** Who has no place of one's own any more, and notes tell of under a former name: the author has taken the new one back. */
-function takenBack(met: readonly Met[], told: readonly Told[] = [], listed: Listed) {
-  const present = new Set(met.flatMap(({ key, thing }) => [key, thing.name]));
-  const left = told.filter(({ key, dropped }) => !present.has(key) && !dropped);
-  return left.flatMap((thing) => {
-    const isListed = (name: string) =>
-      placesOf({ key: name, name, trait: thing.trait }, listed).length > 0;
-    const name = thing.formerly?.findLast((one) => !present.has(one) && isListed(one));
-    return name && !isListed(thing.key) ? [[thing.key, name] as const] : [];
-  });
-}
-
-/**
- * Every place that the archive names, where its heading is now: with the row that the documents tell there, else in
- * the document that tells of the same as the old one, else where the only heading of that name is. If it is nowhere,
- * then where notes say most of whoever was told of below it.
- */
-function goAlong(met: readonly Met[], listed: Listed) {
-  const places = new Map(met.map(({ thing, former }) => [placeKey(former?.source), thing.source]));
-  const placeNow = (before: ArchiveSource, thing: Told): ArchiveSource | undefined => {
-    const headings = placesWith(before.heading, listed).filter((place) => place.as === 'heading');
-    const named = placesOf({ ...thing, source: { ...before, heading: thing.name } }, listed);
-    const isThere = ({ source }: Place) => source.file === before.file;
-    if (headings.some(isThere)) return before;
-    const telling = [
-      headings,
-      named.filter((place) => place.trait),
-      named,
-      placesSaying(thing, listed),
-    ];
-    const [place] = telling.find(({ length }) => length === 1) ?? [];
-    return place?.source;
-  };
-  return <Row extends { readonly source?: ArchiveSource }>(
-    row: Row,
-    name: string,
-    trait = '',
-  ): Row => {
-    const { source: before } = row;
-    const source =
-      before && (places.get(placeKey(before)) ?? placeNow(before, { key: name, name, trait }));
-    return source ? { ...row, source } : row;
-  };
-}
-
-/**
- * The rows under the names that their documents give them now, unless the agent has called them otherwise. What
- * it has only taken over from the documents, and not said itself, is what they say now.
- */
-function followRows<Row extends ArchiveRole | WorldRule>(
-  rows: readonly Row[],
-  documented: readonly Row[],
-  members: readonly (keyof Row)[],
-  met: readonly Met[],
-  renamed: ReadonlyMap<string, string>,
-  nameOf: (row: Row) => string,
-  call: (row: Row, name: string) => Row,
-  follow: (row: Row) => Row,
-  isChosen: (name: string) => boolean = () => false,
-) {
-  const standing = new Map(rows.map((row) => [nameOf(row), row]));
-  const read = new Map(documented.toReversed().map((row) => [nameOf(row), row]));
-  // Texts may still say what a table said. Whose part documents don't tell has the one that was told.
-  const telling = new Map(
-    met.map(({ thing, former, key }) => {
-      const [row, now] = [standing.get(key), read.get(thing.key)];
-      const unsaid = members.filter((member) => now?.[member] === undefined);
-      const before = Object.entries(saidOf(row, unsaid)).flatMap(([member, digest]) => {
-        const value = row?.[member as keyof Row];
-        const isStillSaid = member === 'kind' || thing.facts?.includes(String(value));
-        return isStillSaid && digest === former?.said?.[member] ? [[member, value]] : [];
-      });
-      return [thing.key, { ...now, ...Object.fromEntries(before) } as Row];
-    }),
+  // Where a table said it, their texts may still do so.
+  const still = repeated.filter(
+    (member) => member === 'kind' || thing.facts?.includes(String(row?.[member])),
   );
-  const sayNow = (row: Row, { thing, former }: Met): Row =>
-    followSaid(row, members, former?.said, telling.get(thing.key));
-  const metAs = new Map(met.toReversed().map((one) => [one.key, one]));
-  // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
-  const given = new Set(renamed.values());
-  const doubles = new Map(rows.flatMap((row) => (row.source ? [] : [[nameOf(row), row]])));
-  const followed = rows.flatMap((row) => {
-    const former = nameOf(row);
-    if (given.has(former) && !renamed.has(former)) return [];
-    const name = renamed.get(former) ?? former;
-    const one = metAs.get(former);
-    const source = one?.thing.source;
-    const reported = name === former || renamed.has(name) ? undefined : doubles.get(name);
-    const said = one ? sayNow(row, one) : row;
-    return [call({ ...said, ...reported, ...(source && { source }) }, name)];
-  });
-  const told = met.map(({ thing, former, key }): Told => {
-    const name = renamed.get(key) ?? (key || thing.key);
-    const names = new Set([...(former?.formerly ?? []), former?.key ?? name]);
-    const formerly = [...names].filter((one) => one !== name);
-    return {
-      ...thing,
-      key: name,
-      ...(formerly.length > 0 && { formerly }),
-      said: saidOf(telling.get(thing.key), members),
+  const now: Row = {
+    ...Object.fromEntries(still.map((member) => [member, row?.[member]])),
+    ...said,
+  };
+  return { now, repeated };
+}
+
+/** A row that says anew what it has only repeated. Where the documents lead, all their words stand. */
+function sayAnew({ isOwn }: Look, list: List, row: Row, one: Met): Row {
+  const { now, repeated } = saidNow(list, one, row);
+  const { source } = one.thing;
+  const said = { ...row, ...Object.fromEntries(repeated.map((member) => [member, now[member]])) };
+  // Acts are what the agent has read in the outline.
+  if (list === 'acts') return { ...mergeSkeleton(followAct(said, one), now), source };
+  const own = list === 'volumes' ? followVolume(said, one) : { ...said, source };
+  // What stands in brackets may be a position or another name: whatever the agent says is surer.
+  const title = one.read.isNoted && row.title;
+  const whole = isOwn ? mergeSkeleton(now, own) : mergeSkeleton(own, now);
+  return { ...whole, ...(title && { title }) };
+}
+
+/** Whether notes still tell of something that has lost its place. */
+function isStillTold(list: List, row: Row, thing: Told, listed: Listed): boolean {
+  // An outline of the whole work has its title also when it tells of nothing but the volumes.
+  const isOutline = list === 'volumes' && volumeNumber(row.title) === undefined;
+  const [source] = sourcesOf(row);
+  if (!isOutline && isListed({ ...thing, source }, listed)) return true;
+  // A rule stays with its text. What is told of a person may be told of the next one too.
+  return list === 'rules' && placesSaying(thing, listed).length > 0;
+}
+
+/** What goes in the author's own look. What only the agent tells of stays, but for what it has put below something else. */
+function findGone({ met, rows, told, listed }: Look): ReadonlySet<string | undefined> {
+  const gone = new Set<string | undefined>();
+  for (const list of ['roles', 'rules', 'volumes', 'acts'] as const) {
+    const present = new Set(met[list].map(({ row }) => row));
+    // Where the documents of a volume tell of no acts any more, they tell of it otherwise.
+    const above = new Set(met[list].map(({ thing, row }) => thing.within ?? row));
+    const names = new Set(met[list].flatMap(({ thing, row }) => (row ? thing.name : [])));
+    const isGone = (row: Row): boolean => {
+      const thing = told[list].get(row.key);
+      const whole = aboveOf(row);
+      const goesAlong = whole !== undefined && !above.has(whole) && (list === 'acts' || !thing);
+      if (goesAlong) return gone.has(whole);
+      // What the documents tell of has one row.
+      return thing ? !isStillTold(list, row, thing, listed) : names.has(row.key);
     };
-  });
-  // Only now is it clear who is new: a report may have told that somebody is called so now.
-  const whole = new Map(followed.map((row) => [nameOf(row), row]));
-  // A list of those whom the agent has read in it is nobody.
-  const names = new Set(told.map(({ key }) => key));
-  const found = new Set(followed.filter((row) => !names.has(nameOf(row))));
-  // Its section may have got a document.
-  const placesOfRow = (row: Row) =>
-    [row.source, follow(row).source].filter((place) => place?.heading === row.source?.heading);
-  const taken = new Set([...found].flatMap(placesOfRow).map(placeKey));
-  const present = met.flatMap((one, index) => {
-    const { thing, former } = one;
-    const name = told[index]?.key ?? '';
-    const row = read.get(thing.key);
-    const isNew =
-      (!former || former.dropped) && !taken.has(placeKey(row?.source)) && !isChosen(name);
-    // What a look has dropped comes back with all that was known of it.
-    const known = former?.dropped && sayNow(former.dropped as Row, one);
-    const come = row && isNew ? call(mergeSkeleton(row, known), name) : [];
-    return whole.get(name) ?? come;
-  });
-  const all = insertRows(followed, present, (row) => whole.get(nameOf(row)));
-  return { rows: all.map((row) => (found.has(row) ? follow(row) : row)), told, renamed };
+    for (const row of rows[list]) if (!present.has(row.key) && isGone(row)) gone.add(row.key);
+  }
+  return gone;
 }
 
-/** The rules and their parts, wherever they stand now. */
-function followRules(
-  { archive, told }: ProjectDomain,
-  documented: readonly WorldRule[],
-  met: readonly Met[],
-  follow: ReturnType<typeof goAlong>,
-  hasReported: boolean,
-) {
-  const before = new Map(told?.rules.map((thing) => [thing.key, thing.said]));
-  const rows = inPlainList(archive.settings?.rules);
-  const isTheirs = (row: WorldRule) => {
-    const said = before.get(row.title);
-    return (
-      said !== undefined &&
-      Object.entries(saidOf(row, RULE_MEMBERS)).every(([member, digest]) => said[member] === digest)
-    );
+/** The rows that stay, by the names that they have from now on. */
+function followRows(look: Look, list: List, gone: ReadonlySet<unknown>): readonly Row[] {
+  const rows = look.rows[list];
+  const known = new Map(look.met[list].toReversed().map((one) => [one.row, one]));
+  const renamed = new Map(
+    look.met[list].flatMap(({ row, key }) => (row && row !== key ? [[row, key] as const] : [])),
+  );
+  const nameNow = (key: string): string => {
+    const { title, below } = readTitle(key);
+    const rule = below && readTitle(renamed.get(below) ?? below).title;
+    return renamed.get(key) ?? titleBelow(rule, title);
   };
-  const withOwnParts = new Set(
-    rows.filter((row) => !isTheirs(row)).map(({ title }) => readTitle(title).below),
-  );
-  const titles = new Set(rows.map(({ title }) => title));
-  const places = new Set(rows.map(({ source }) => placeKey(source)));
-  /** What the agent has struck, or put others in place of, holds no part. */
-  const isShown = ({ thing, former, key }: Met) =>
-    titles.has(key) ||
-    ((!former || former.dropped !== undefined) && !places.has(placeKey(thing.source)));
-  const nameNow = namesNow(met, (part, rule) => !withOwnParts.has(part) && isShown(rule));
-  const renamed = new Map(renamedAmong(met, nameNow));
-  const metAs = new Set(met.map(({ key }) => key));
-  for (const row of rows) {
-    const { title, below = '' } = readTitle(row.title);
-    const rule = renamed.get(below);
-    // What only the agent tells of goes along with its rule.
-    if (rule && !metAs.has(row.title)) renamed.set(row.title, titleBelow(rule, title));
-  }
-  return followRows(
-    rows,
-    inPlainList(documented),
-    RULE_MEMBERS,
-    met,
-    renamed,
-    ({ title }) => title,
-    ({ subrules, ...row }, title) => ({
-      ...row,
-      title,
-      ...(subrules && { subrules: subrules.map((part) => follow(part, part.title, part.note)) }),
-    }),
-    (row) => follow(row, readTitle(row.title).title, row.note),
-    // Whoever reports parts of a rule has chosen which of the others stand beside them.
-    (name) => hasReported && withOwnParts.has(readTitle(name).below),
-  );
+  const given = new Set(renamed.values());
+  const reports = new Map(rows.flatMap((row) => (row.source ? [] : [[row.key, row]])));
+  return rows.flatMap((row) => {
+    // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
+    const isDouble = given.has(row.key) && !renamed.has(row.key);
+    if (gone.has(row.key) || isDouble) return [];
+    const one = known.get(row.key);
+    const key = nameNow(row.key);
+    const reported = key === row.key || renamed.has(key) ? undefined : reports.get(key);
+    const now = one ? sayAnew(look, list, row, one) : row;
+    return [{ ...now, ...reported, key }];
+  });
 }
 
 /**
- * The archive with the names and places that the documents give to its rows now. It comes behind the reports
- * of a round: one that gives somebody the same new name looks for the old one.
+ * What comes: all that is new, and in the author's own look what the agent has struck, unless it has put others in the
+ * place of that.
  */
-export function followNamesAndPlaces(
-  domain: ProjectDomain,
+function findComing({ isOwn, met, told }: Look, list: List, standing: readonly Row[]) {
+  const there = new Set(standing.map(({ key }) => key));
+  const documented = new Set(met[list].map(({ key }) => key));
+  const others = standing.filter(({ key }) => !documented.has(key) && !told[list].has(key));
+  // They may stand anywhere in a document that tells of this alone.
+  const files = groupBy(
+    met[list].filter(({ thing }) => thing.below === undefined),
+    ({ thing }) => thing.source?.file,
+  );
+  const placeIn = (place: ArchiveSource) =>
+    files.get(place.file)?.length === 1 ? place.file : placeKey(place);
+  const places = others.flatMap(sourcesOf);
+  const [taken, takenWhole] = [new Set(places.map(placeKey)), new Set(places.map(placeIn))];
+  const scattered = new Set(met[list].map(({ thing, key }) => there.has(key) && thing.below));
+  const chosen = new Set(others.map(aboveOf));
+  return met[list].filter(({ thing, former, key, read }) => {
+    if (there.has(key)) return false;
+    const sources = sourcesOf(read);
+    if (!former || former.dropped) return !sources.some((place) => taken.has(placeKey(place)));
+    const { below } = readTitle(key);
+    const isReplaced =
+      sources.some((place) => takenWhole.has(placeIn(place))) ||
+      scattered.has(thing.name) ||
+      (below !== undefined && (chosen.has(below) || !there.has(below))) ||
+      // An outline of the whole work stands for its volumes only until the agent has read them in it.
+      (list === 'volumes' && standing.length > 0 && volumeNumber(read.title) === undefined);
+    if (isOwn && !isReplaced) there.add(key);
+    return isOwn && !isReplaced;
+  });
+}
+
+/** A part stands below a rule, and nothing below a part: whatever has lost its rule, or has parts, is a rule itself. */
+function settle(rows: readonly Row[]): readonly Row[] {
+  const withParts = new Set(rows.map(aboveOf));
+  const titled = rows.map((row) => {
+    const { title } = readTitle(row.key);
+    return withParts.has(title) ? { ...row, key: title } : row;
+  });
+  const rules = new Set(titled.flatMap((row) => (aboveOf(row) === undefined ? row.key : [])));
+  return titled.map((row) => {
+    const { title, below = title } = readTitle(row.key);
+    return rules.has(below) ? row : { ...row, key: title };
+  });
+}
+
+/** The next rows of a list: those that stay, and those that come, in the order of whichever side leads. */
+function followList(look: Look, list: List, gone: ReadonlySet<unknown>): readonly Row[] {
+  const { isOwn, met, moveAlong } = look;
+  const standing = followRows(look, list, gone);
+  const whole = new Map(standing.map((row) => [row.key, row]));
+  for (const one of findComing(look, list, standing)) {
+    const { former, key } = one;
+    const back = former?.dropped && moveAlong({ ...former.dropped, key });
+    whole.set(key, { ...(back ? sayAnew(look, list, back, one) : saidNow(list, one).now), key });
+  }
+  const present = met[list].flatMap(({ key }) => whole.get(key) ?? []);
+  const shown = new Set(present);
+  const find = (known: ReadonlySet<Row>) => (row: Row) => (known.has(row) ? row : undefined);
+  if (!isOwn && list !== 'acts') return insertRows(standing, present, find(new Set(standing)));
+  // What only the archive has stands behind the rows of the documents, but for acts and the parts of rules.
+  const isPart = (row: Row) => aboveOf(row) !== undefined;
+  const others = standing.filter((row) => !isPart(row) && !shown.has(row));
+  return [...insertRows(present, standing.filter(isPart), find(shown)), ...others];
+}
+
+/** What the documents tell, for the next look: with how the archive calls it, and what that only repeats. */
+function remember(
+  { met, listed }: Look,
+  list: List,
+  rows: ReadonlyMap<string, Row>,
+): readonly Told[] {
+  return met[list].map((one) => {
+    const { thing, former, read } = one;
+    const row = rows.get(one.key);
+    const { key } = row ?? one;
+    const names = new Set([...(former?.formerly ?? []), former?.key ?? key]);
+    names.delete(key);
+    const { now } = saidNow(list, one, row);
+    const members = MEMBERS[list].filter((member) => now[member]);
+    const said = {
+      ...repeatedFacts(row, read),
+      ...Object.fromEntries(members.map((member) => [member, digestOf(now[member])])),
+    };
+    const formerly = names.size > 0 && { formerly: [...names] };
+    return withMentions({ ...thing, key, ...formerly, said }, listed);
+  });
+}
+
+/** What the archive had of those that go: it may come back, with what the agent has put below it. */
+function keepGone({ rows, told }: Look, list: List, gone: ReadonlySet<unknown>): readonly Told[] {
+  const known = new Map(rows[list].map((row) => [row.key, row]));
+  return Array.from(told[list].values(), (thing) => {
+    const row = gone.has(thing.key) && known.get(thing.key);
+    if (!row) return thing;
+    const own = rows[list].filter((one) => aboveOf(one) === row.key && !told[list].has(one.key));
+    const subrules = own.map(({ key, ...part }) => ({ ...part, title: readTitle(key).title }));
+    return { ...thing, dropped: { ...row, ...(subrules.length > 0 && { subrules }) } };
+  });
+}
+
+/**
+ * The next archive, of what the documents told at the last look, what they tell now, and what the agent has made of it.
+ * Mostly the archive leads: it keeps its order and its own words, and takes over what has changed in the documents. In
+ * the author's own look the documents lead: they bring back what the agent has struck, and what they no longer tell of
+ * goes, but is kept for the day when they tell of it again. What only the agent tells of is its own to drop.
+ *
+ *   the documents told   they tell now   the archive has        a run leaves           the author's own look
+ *   沈砚, 守桥人          沈雪, 守桥人     沈砚, who is loyal     沈雪, who is loyal     沈雪, who is loyal
+ *   老赵                  -               老赵                   老赵                   -
+ *   老孙                  - (in a list)   老孙                   老孙                   老孙
+ *   薇拉                  薇拉            - (dropped there)      -                      薇拉
+ *   -                     阿福            -                      阿福                   阿福
+ *   -                     -               河神                   河神                   河神
+ *   术语表                术语表          灰潮 and 星门 of it    灰潮 and 星门          灰潮 and 星门
+ */
+export function followDocuments(
+  stored: ProjectDomain,
   skeleton: Skeleton,
-  hasReported: boolean,
+  isOwn = false,
 ): ProjectDomain {
   const { listed } = skeleton;
-  const documents = skeleton.domain.archive;
-  const met = meetDocuments(domain, documents, listed);
-  const follow = goAlong([...met.roles, ...met.rules, ...met.volumes], listed);
-  const { characters, settings, plot } = domain.archive;
-  const renamed = new Map([
-    ...takenBack(met.roles, domain.told?.roles, listed),
-    ...renamedAmong(met.roles, namesNow(met.roles)),
-  ]);
-  const people = followRows(
-    characters?.roles ?? [],
-    documents.characters?.roles ?? [],
-    ['kind', 'title', 'motivation', 'arc'],
-    met.roles,
-    renamed,
-    ({ name }) => name,
-    ({ facts: _, aliases: __, isNoted: ___, ...row }, name) => ({ ...row, name }),
-    (row) => follow(row, row.name, row.title),
-  );
-  const documented = documents.settings?.rules ?? [];
-  const rules = followRules(domain, documented, met.rules, follow, hasReported);
-  const { volumes: read = [] } = asArchived(documents, met).plot ?? {};
-  const outlines = new Map(documents.plot?.volumes?.map((volume) => [volume.id, volume]));
-  const volumes = plot?.volumes && followVolumes(domain, met, read, outlines, follow);
-  const archive = {
-    ...domain.archive,
-    ...(characters?.roles && { characters: { ...characters, roles: people.rows } }),
-    ...(settings?.rules && { settings: { ...settings, rules: withPartsBelow(rules.rows) } }),
-    ...(volumes && { plot: { ...plot, volumes } }),
+  const documents = withOutlinedActs(skeleton, stored).domain.archive;
+  const met = meetDocuments(stored, documents, listed);
+  const moveAlong = followPlaces(met, listed);
+  const rows = rowsIn(stored.archive);
+  const look: Look = {
+    isOwn,
+    listed,
+    met,
+    rows: inEachList((list) => rows[list].map(moveAlong)),
+    told: inEachList(
+      (list) => new Map(stored.told?.[list].map((thing) => [thing.key, thing] as const)),
+    ),
+    moveAlong,
   };
-  const acts = actsById(read);
-  const present: ToldThings = {
-    roles: people.told,
-    rules: rules.told,
-    volumes: met.volumes.map((one) => {
-      const row = volumes?.find(({ id }) => id === one.key);
-      return { ...one.thing, key: one.key, said: repeatedFacts(row, outlines.get(one.thing.key)) };
+  const gone = isOwn ? findGone(look) : new Set<string>();
+  const next = inEachList((list) => followList(look, list, gone));
+  const present = new Set(met.acts.map(({ key }) => key));
+  const isPast = ({ key }: Row) => look.told.acts.has(key) && !present.has(key);
+  const acts = recount(next.acts, next.volumes, isPast);
+  const settled = { ...next, rules: settle(next.rules), acts };
+  const archive = withRows(stored.archive, settled);
+  const told = rememberGone(
+    inEachList((list) => {
+      const rows = next[list].map(({ key }, at) => [key, settled[list][at] as Row] as const);
+      return remember(look, list, new Map(rows));
     }),
-    acts: met.acts.map(({ thing, key }) => ({
-      ...thing,
-      key,
-      said: saidOf(acts.get(key), ACT_MEMBERS),
-    })),
-  };
-  const mentioned = inEachList((list) => present[list].map((one) => withMentions(one, listed)));
-  const told = rememberGone(mentioned, domain.told, archive);
-  const titles = Array.from(rules.renamed, (names) => names.map((name) => readTitle(name).title));
-  const called = new Map([...(titles as [string, string][]), ...renamed]);
-  if (called.size === 0) return { ...domain, archive, told };
-  const followed = structuredClone({ ...domain, archive, told });
-  renameForOthers(followed, called);
-  return followed;
+    inEachList((list) => keepGone(look, list, gone)),
+    archive,
+  );
+  const renamed = [...met.roles, ...met.rules].flatMap(({ row, key }) =>
+    row && row !== key ? [[readTitle(row).title, readTitle(key).title] as const] : [],
+  );
+  const followed = { ...stored, archive, told };
+  if (renamed.length === 0) return followed;
+  const called = structuredClone(followed);
+  renameForOthers(called, new Map(renamed));
+  return called;
 }

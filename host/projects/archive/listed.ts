@@ -24,8 +24,7 @@ const MARKS_BEHIND = /[\s#]+$/;
 /** A place where notes name something. */
 export interface Place extends Told {
   readonly source: ArchiveSource;
-  /** A heading has what stands below it, a line or a cell begins with a name, and others only have it in them. */
-  readonly as: 'heading' | 'entry' | 'value';
+  readonly isHeading: boolean;
 }
 
 /**
@@ -42,15 +41,15 @@ function listedIn(
   return cells.flatMap((text) => {
     const [, begin = '', inBrackets = ''] = /^([^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text) ?? [];
     const [, value = ''] = /^[^：:]*[：:]\s*([^，,；;（(]+)/.exec(text) ?? [];
-    const entries = new Set([text, begin, ...begin.split(/\s+/)]);
-    const meant = [...new Set([...entries, inBrackets, value])].filter((name) => known.has(name));
+    const names = new Set([text, begin, ...begin.split(/\s+/), inBrackets, value]);
+    const meant = [...names].filter((name) => known.has(name));
     return meant.map((name) => ({
       key: name,
       name,
       trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
       facts: cells.join('\n'),
       source,
-      as: isHeading ? ('heading' as const) : entries.has(name) ? 'entry' : 'value',
+      isHeading,
     }));
   });
 }
@@ -59,8 +58,8 @@ function listedIn(
  * A volume bears its name behind a number, which may be another one there. One that goes by what happens in it has the
  * headings of its acts, which may stand in another volume now.
  */
-const namesOf = ({ key, name, trait, source, stood }: Told): readonly string[] =>
-  [key, ...(name === trait ? [] : [name, source?.heading, stood?.heading])].flatMap((one) =>
+const namesOf = ({ key, name, trait, source }: Told): readonly string[] =>
+  [key, ...(name === trait ? [] : [name, source?.heading])].flatMap((one) =>
     one ? inOneWriting(one) : [],
   );
 
@@ -124,21 +123,13 @@ const saysOther = (thing: Told, { trait, facts }: Place) =>
 /** The places that name something, but for those that say something else there. */
 export function placesOf(thing: Told, listed: Listed): readonly Place[] {
   const places = [...new Set(namesOf(thing))].flatMap((name) => listed.get(name) ?? []);
-  // An outline may have been written anew, and so may what a document says of its people.
-  return places.filter(
-    (place) =>
-      thing.within !== undefined ||
-      place.source.file === (thing.stood ?? thing.source)?.file ||
-      !saysOther(thing, place),
-  );
+  return places.filter((place) => !saysOther(thing, place));
 }
 
 /** With how often notes name it beside its own place. */
 export function withMentions(thing: Told, listed: Listed): Told {
-  const { source } = thing;
-  if (!source) return thing;
   const places = placesOf(thing, listed);
-  const own = places.filter((place) => place.source.file === source.file).length;
+  const own = places.filter(({ source }) => source.file === thing.source?.file).length;
   const mentions = places.length - (hasOwnDocument(thing) ? own : Math.min(own, 1));
   return { ...thing, ...(mentions > 0 && { mentions }) };
 }

@@ -1,222 +1,174 @@
 import { inOneWriting } from '../../../lib/archive/oneWriting';
-import { uniteRoles } from '../../../lib/archive/people';
 import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
-import { inPlainList, titleBelow, withPartsBelow } from '../../../lib/archive/ruleParts';
-import { contradict, knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
-import type {
-  ArchiveRole,
-  ProjectArchive,
-  ProjectDomain,
-  Told,
-} from '../../../shared/records/archive';
+import { readTitle, titleBelow } from '../../../lib/archive/ruleParts';
+import { knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
+import { groupBy } from '../../../shared/groupBy';
+import type { ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
 import { type Listed, type Place, placesWith } from './listed';
+import { type List, type Row, rowsIn } from './rows';
 
 /** One thing of which the documents tell. */
 export interface Met {
   readonly thing: Told;
   /** The same at the last look. */
   readonly former?: Told;
-  /** How the archive finds it, or is to find it. Empty while it still calls another one so. */
+  /** By what the archive finds it, where it has it. */
+  readonly row?: string;
+  /** By what it is to find it. */
   readonly key: string;
+  /** All that the documents say of it. */
+  readonly read: Row;
 }
 
-type Found = Omit<Met, 'key'> & { readonly key?: string };
+type Found = Pick<Met, 'thing' | 'former' | 'row'>;
 
-/**
- * Who is known though the documents alone do not tell: the agent has given the row its new name, or the author has
- * taken that back.
- */
-function knowRenamed(
-  known: ReadonlyMap<Told, Told>,
-  documented: readonly Told[],
-  rows: readonly Told[],
-) {
-  const found = new Set(known.values());
-  const gone = documented.filter((thing) => !found.has(thing) && thing.within === undefined);
-  const places = new Map(gone.map((thing) => [placeKey(thing.source), thing]));
-  const bearers = new Set(rows.map(({ key }) => key));
-  const called = new Map(
-    rows.flatMap((row) => {
-      const former = places.get(placeKey(row.source));
-      return former && !bearers.has(former.key) ? [[row.name, former] as const] : [];
-    }),
-  );
-  const left = new Map(
-    gone.flatMap((thing) => thing.formerly?.map((name) => [name, thing] as const) ?? []),
-  );
-  return ({ name }: Told) => called.get(name) ?? left.get(name);
+/** What is known of one: what the documents told of it, and its row in the archive. */
+interface Known extends Told {
+  readonly former?: Told;
+  readonly row?: string;
 }
 
-/** Finds the rows of what the documents tell, also where the agent has given them other names. */
+/** What the documents told of, each with its row, also where the agent has given that another name. */
+function joinRows(before: readonly Told[], rows: readonly Told[]): readonly Known[] {
+  const byKey = new Map(rows.map((row) => [row.key, row]));
+  const atPlace = groupBy(rows, ({ source }) => placeKey(source));
+  const told = new Set(before.map(({ key }) => key));
+  const anew = new Map(
+    rows.flatMap((row) => (told.has(row.key) ? [] : [[inOneWriting(row.name), row] as const])),
+  );
+  return before.map((thing) => {
+    const { key, source, within, aliases = [], formerly = [] } = thing;
+    // Ids stay with what they name, but the agent may have given a name to somebody else. Several rows in the place of one
+    // are what the agent has made of it, and none is the thing itself.
+    const [there, ...further] = (within === undefined && atPlace.get(placeKey(source))) || [];
+    const isItself = there && further.length === 0;
+    const row = isItself ? there : (byKey.get(key) ?? anew.get(inOneWriting(thing.name)));
+    const names = [...aliases, ...formerly, ...(row ? [row.name] : [])];
+    return { ...thing, aliases: names, former: thing, ...(row && { row: row.key }) };
+  });
+}
+
+/** Finds the rows of what the documents tell. */
 function find(
   now: readonly Told[],
   before: readonly Told[],
   rows: readonly Told[],
   listed: Listed = new Map(),
 ): readonly Found[] {
-  const documented = before.filter(({ source }) => source);
-  const byKey = new Map(rows.map((row) => [row.key, row]));
-  const told = new Set(documented.map(({ key }) => key));
-  const others = rows.filter(({ key }) => !told.has(key));
-  const known = knowAgain(now, documented);
-  const renamedFrom = knowRenamed(known, documented, rows);
-  const came = now.filter((thing) => !known.has(thing) && !renamedFrom(thing));
+  const told = joinRows(
+    before.filter(({ source }) => source),
+    rows,
+  );
+  const known = knowAgain<Known>(now, told);
+  const came = now.filter((thing) => !known.has(thing));
   // Whom notes still list apart from all these is another one, whatever is told of both.
   const isApart = ({ source, facts = '' }: Place) =>
     !came.some(
       (thing) => thing.source?.file === source.file && facts.includes(inOneWriting(thing.name)),
     );
-  const alsoTold = others.map((row) =>
-    placesWith(row.name, listed).some(isApart) ? { ...row, facts: '' } : row,
-  );
+  const joined = new Set(told.map(({ row }) => row));
   // None of these had a place among what the documents told.
-  const alone = [...before.filter((thing) => thing.dropped), ...alsoTold].map(
-    ({ source: _, within: __, ...row }): Told => row,
-  );
-  const knownByWords = knowAgain(came, alone);
+  const others = [
+    ...before.filter((thing) => thing.dropped),
+    ...rows.flatMap((row) => {
+      if (joined.has(row.key)) return [];
+      const isListed = placesWith(row.name, listed).some(isApart);
+      // The agent may have taken a name for a position.
+      const aliases = row.trait ? [row.trait] : [];
+      return { ...row, ...(isListed && { facts: '' }), aliases, row: row.key };
+    }),
+  ].map(({ source: _, within: __, ...one }): Known => ({ ...one, former: one }));
+  const knownByWords = knowAgain<Known>(came, others);
   return now.map((thing) => {
-    const again = knownByWords.get(thing);
-    const told = again && byKey.get(again.key);
-    if (told) {
-      // What the agent has read in a list, or in the section of another rule, may have got a place of its own.
-      const hasMoved = told.source && placeKey(told.source) !== placeKey(thing.source);
-      return { thing, key: told.key, ...(hasMoved && { former: again }) };
-    }
-    const former = known.get(thing) ?? renamedFrom(thing) ?? again;
-    const { source } = former ?? thing;
-    // 卷2 may be another one than that which has gone.
-    const isSamePlace = (row: Told) =>
-      row.source &&
-      placeKey(row.source) === placeKey(source) &&
-      (former !== undefined || !contradict(row, thing));
-    const own = former && byKey.get(former.key);
-    // Ids stay with what they name, but the agent may have given a name to somebody else.
-    const isByName = former && thing.within === undefined;
-    if (own && (!isByName || !own.source || isSamePlace(own))) {
-      return { thing, former, key: own.key };
-    }
-    // Several there are what the agent has made of it, and none is the thing itself.
-    const [atPlace, ...further] = (isByName ? rows : others).filter(isSamePlace);
-    const row =
-      (atPlace && further.length === 0 ? atPlace : undefined) ??
-      own ??
-      // The agent may have told of it anew, or call it otherwise.
-      others.find((row) => inOneWriting(row.name) === inOneWriting(thing.name)) ??
-      others.find((row) => row.trait === thing.name);
-    return { thing, former, key: row?.key };
+    const { former, row } = known.get(thing) ?? knownByWords.get(thing) ?? {};
+    return { thing, ...(former && { former }), ...(row !== undefined && { row }) };
   });
-}
-
-function named(found: readonly Found[]): readonly Met[] {
-  const keys = new Map(found.map(({ thing, key }) => [thing.key, key ?? thing.key]));
-  const borne = new Set(found.map(({ key }) => key));
-  const nameOf = ({ key, name, below }: Told) => {
-    const whole = below === undefined ? key : titleBelow(keys.get(below), name);
-    return borne.has(whole) ? '' : whole;
-  };
-  return found.map((one) => ({ ...one, key: one.key ?? nameOf(one.thing) }));
 }
 
 /**
- * Volumes and acts keep the number that they first had, since others come before them. What is new gets its own
- * number: if the agent has told of it already, then by that.
+ * People and rules go by their names: by new ones as soon as the documents have them, and below the rule where they
+ * stand there, unless the agent has decided otherwise.
  */
-function numbered(
-  found: readonly Found[],
-  rows: readonly Told[],
-  idOf: (thing: Told) => readonly [string, number],
-  spoken: readonly (string | undefined)[],
-): readonly Met[] {
-  const written = rows.filter(({ source }) => source);
-  const met = [...written, ...found, ...found.map(({ former }) => former)];
-  const taken = new Set([...spoken, ...met.map((one) => one?.key)]);
-  return found.map((one) => {
-    let [prefix, number] = idOf(one.thing);
-    // The agent may have struck its row and told of it anew, in another volume.
-    const id = `${prefix}${number}`;
-    const isToldAnew = !taken.has(id) && rows.some(({ key }) => key === id);
-    const known = one.key ?? (isToldAnew ? id : one.former?.key);
-    while (!known && taken.has(`${prefix}${number}`)) number += 1;
-    const key = known ?? `${prefix}${number}`;
-    taken.add(key);
-    return { ...one, key };
+function named(found: readonly Found[]): readonly string[] {
+  const above = new Map(found.map((one) => [one.thing.key, one]));
+  const rowsBefore = new Map(found.map(({ former, row }) => [former?.key, row]));
+  const nameOf = ({ thing, former, row }: Found): string => {
+    const rule = above.get(thing.below ?? '');
+    const place = rule && nameOf(rule);
+    if (row === undefined) return titleBelow(place, thing.name);
+    const { title, below } = readTitle(row);
+    const name = title === (former ?? thing).name ? thing.name : title;
+    const stood = former
+      ? former.below && (rowsBefore.get(former.below) ?? former.below)
+      : rule?.row;
+    return titleBelow(below === stood ? place : below, name);
+  };
+  const names = found.map(nameOf);
+  // Nobody takes a name that its bearer keeps.
+  const kept = new Set(found.flatMap(({ row = '' }, at) => (row === names[at] ? row : [])));
+  return found.map(({ row }, at) => {
+    const name = names[at] ?? '';
+    return row !== undefined && kept.has(name) ? row : name;
   });
 }
 
-const droppedFrom = (before: readonly Told[]) =>
-  before.flatMap(({ key, dropped }) => (dropped ? key : []));
+/**
+ * Volumes and acts keep the number that they first had, since others come before them. What is new gets its own number,
+ * by which the agent may have told of it already, or else the next that nothing ever had.
+ */
+function numbered(
+  found: readonly Found[],
+  rows: ReadonlySet<string>,
+  past: readonly string[],
+): readonly string[] {
+  const taken = new Set([...past, ...found.map(({ row }) => row)]);
+  return found.map(({ thing: { key, within, source }, former, row }) => {
+    let [prefix, number] = within
+      ? [`${within}-act`, Number(/[0-9]+$/.exec(key))]
+      : // What comes before the first volume is an outline of the whole work.
+        ['vol', volumeNumberAt(source) ?? 0];
+    const own = `${prefix}${number}`;
+    const known = row ?? (rows.has(own) && !taken.has(own) ? own : former?.key);
+    while (!known && taken.has(`${prefix}${number}`)) number += 1;
+    const id = known ?? `${prefix}${number}`;
+    taken.add(id);
+    return id;
+  });
+}
 
-/** How the archive finds all that the documents tell of, or is to find it. */
+/** How the archive finds all that the documents tell of, and is to find it. */
 export function meetDocuments(
   { archive, told }: Pick<ProjectDomain, 'archive' | 'told'>,
   documents: ProjectArchive,
   listed?: Listed,
-) {
+): Readonly<Record<List, readonly Met[]>> {
   const now = thingsIn(documents);
+  const documented = rowsIn(documents);
   const rows = thingsIn(archive);
   const before = told ?? rows;
-  const volumes = numbered(
-    find(now.volumes, before.volumes, rows.volumes),
-    rows.volumes,
-    // What comes before the first volume is an outline of the whole work.
-    ({ source }) => ['vol', volumeNumberAt(source) ?? 0],
+  const meet = (list: List, things = now[list]) => {
+    const found = find(things, before[list], rows[list], listed);
+    const known = new Set(rows[list].map(({ key }) => key));
     // The plot lines of a volume that is gone are not those of a new one.
-    [
-      ...droppedFrom(before.volumes),
-      ...(archive.plot?.lines?.map(({ volumeId }) => volumeId) ?? []),
-    ].filter((id) => !rows.volumes.some(({ key }) => key === id)),
-  );
-  const volumeOf = keysOf(volumes);
-  const present = now.acts.map((act) => ({ ...act, within: volumeOf(act.within ?? '') }));
-  const acts = find(present, before.acts, rows.acts);
-  return {
-    roles: named(find(now.roles, before.roles, rows.roles, listed)),
-    rules: named(find(now.rules, before.rules, rows.rules, listed)),
-    volumes,
-    acts: numbered(
-      acts,
-      rows.acts,
-      ({ within, key }) => [`${within}-act`, Number(/[0-9]+$/.exec(key))],
-      droppedFrom(before.acts),
-    ),
+    const spoken = archive.plot?.lines?.map(({ volumeId }) => volumeId) ?? [];
+    const past = [...before[list].map(({ key }) => key), ...spoken.filter((id) => !known.has(id))];
+    const isNumbered = list === 'volumes' || list === 'acts';
+    const keys = isNumbered ? numbered(found, known, past) : named(found);
+    return found.map((one, at): Met => {
+      const key = keys[at] ?? '';
+      const row = one.row ?? (isNumbered && known.has(key) ? key : undefined);
+      const { within } = one.thing;
+      const said = documented[list][at];
+      return {
+        ...one,
+        row,
+        key,
+        read: { ...said, ...(isNumbered && { id: key }), ...(within && { within }), key },
+      };
+    });
   };
-}
-
-/** The names and ids of the archive by those that the documents give. */
-function keysOf(met: readonly Met[]) {
-  const keys = new Map(met.map(({ thing, key }) => [thing.key, key]));
-  return (key: string) => keys.get(key) ?? key;
-}
-
-/** What the documents tell under the names and ids by which the archive knows it. */
-export function asArchived(
-  { characters, settings, plot, ...others }: ProjectArchive,
-  { roles, rules, volumes, acts }: ReturnType<typeof meetDocuments>,
-  known: readonly ArchiveRole[] = [],
-): ProjectArchive {
-  const [personOf, ruleOf] = [keysOf(roles), keysOf(rules)];
-  const [volumeOf, actOf] = [keysOf(volumes), keysOf(acts)];
-  const people = characters?.roles?.flatMap(({ facts: _, aliases: __, isNoted, ...person }) => {
-    const name = personOf(person.name);
-    const title = isNoted && known.find((role) => role.name === name)?.title;
-    return name ? { ...person, name, ...(title && { title }) } : [];
-  });
-  const worldRules = inPlainList(settings?.rules).flatMap((rule) => {
-    const title = ruleOf(rule.title);
-    return title ? { ...rule, title } : [];
-  });
-  return {
-    ...others,
-    ...(settings?.rules && { settings: { rules: withPartsBelow(worldRules) } }),
-    ...(people && { characters: { roles: uniteRoles(people) } }),
-    ...(plot?.volumes && {
-      plot: {
-        volumes: plot.volumes.map(({ outline: _, ...volume }) => ({
-          ...volume,
-          id: volumeOf(volume.id),
-          ...(volume.acts && { acts: volume.acts.map((act) => ({ ...act, id: actOf(act.id) })) }),
-        })),
-      },
-    }),
-  };
+  const volumes = meet('volumes');
+  const volumeOf = new Map(volumes.map(({ thing, key }) => [thing.key, key]));
+  const acts = now.acts.map((act) => ({ ...act, within: volumeOf.get(act.within ?? '') }));
+  return { roles: meet('roles'), rules: meet('rules'), volumes, acts: meet('acts', acts) };
 }

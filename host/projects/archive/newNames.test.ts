@@ -742,6 +742,25 @@ test('an act that is written into a known volume stands there at once', async ()
   expect(await acts()).toEqual([...known, ['追兵', '断桥']]);
 });
 
+test('what the agent strikes in the round that writes it stays away', async () => {
+  await refreshProjectDomain(project.id);
+  await write({
+    '设计库/术语表.md': '# 术语表\n- 灰潮：尘\n',
+    '剧情库/大纲.md': '# 大纲\n七盏灯。\n',
+  });
+  const path = { rules: '/archive/settings/rules', volumes: '/archive/plot/volumes' };
+  await edit(
+    { path: `${path.rules}[术语表]`, op: 'delete' },
+    { path: path.rules, op: 'append', value: { title: '灰潮' } },
+    { path: `${path.volumes}[vol0]`, op: 'delete' },
+    { path: path.volumes, op: 'append', value: { id: 'vol1', title: '卷1' } },
+  );
+  await refreshProjectDomain(project.id);
+  const { settings, plot } = (await archive()) ?? {};
+  const rows = [...(settings?.rules ?? []), ...(plot?.volumes ?? [])];
+  expect(rows.map(({ title }) => title)).toEqual(['灰潮', '卷1']);
+});
+
 const whole = { '剧情库/大纲.md': '# 大纲\n还债。\n## 第一卷 灯灭\n守。\n## 第二卷 过河\n走。\n' };
 const single = (number: number) => ({
   [`剧情库/卷${number}-卷纲.md`]: `# 卷${number} · 卷纲\n## 敌人\n- 船帮\n`,
