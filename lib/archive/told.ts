@@ -137,9 +137,6 @@ export const hasOwnDocument = ({ within, below, name, source }: Told) =>
 const placeOf = ({ within, below, name, source }: Told) =>
   within ?? `${source?.file.replaceAll(below ?? name, '')} ${below ?? ''}`;
 
-const factsOf = ({ facts, trait = '' }: Told): ReadonlySet<string> =>
-  new Set(factsIn([inOneWriting(facts ?? trait)]).match(/.+/g));
-
 /** What is told of something: Chinese leaves no spaces between words, so two neighbouring letters stand for one. */
 function wordsOf({ facts, trait = '' }: Pick<Told, 'facts' | 'trait'>): ReadonlySet<string> {
   const told = inOneWriting(facts ?? trait).split('\n');
@@ -158,37 +155,36 @@ export function contradict(
 }
 
 /** How much of the same is told of both, if in other sentences: nothing unless it is most of what is told of one. */
-export function likeness(one: Told, other: Told, words = wordsOf(one), others = wordsOf(other)) {
-  const shared = [...words].filter((word) => others.has(word)).length;
-  const isMost = shared * 2 > Math.min(words.size, others.size);
-  return isMost ? shared / Math.max(words.size, others.size) : 0;
-}
+const muchOf = (shared: number, size: number, other: number) =>
+  shared * 2 > Math.min(size, other) ? shared / Math.max(size, other) : 0;
 
-/** What is told of more than so many, such as "待补充", tells nobody from others. */
-const MANY = 10;
-
-/** Finds the facts that are told of another as well, by the things of which they are told. */
-function sharedWith<T extends Told>(things: readonly T[]) {
-  const tell = (thing: T) => Array.from(factsOf(thing), (fact) => ({ fact, thing }));
-  // Where all are told of as before, nobody asks.
-  let telling: ReadonlyMap<string, readonly { readonly thing: T }[]> | undefined;
-  return (other: Told) => {
-    telling ??= groupBy(things.flatMap(tell), ({ fact }) => fact);
-    const told = [...factsOf(other)].map((fact) => telling?.get(fact) ?? []);
-    const shared = told.filter(({ length }) => length <= MANY).flat();
-    return groupBy(shared, ({ thing }) => thing);
-  };
+export function likeness(one: Told, other: Told): number {
+  const [words, others] = [wordsOf(one), wordsOf(other)];
+  return muchOf([...words].filter((word) => others.has(word)).length, words.size, others.size);
 }
 
 /** Finds the only one of these that is most like another. */
 function likestOf<T extends Told>(things: readonly T[]) {
-  const told = things.map((thing) => ({ thing, words: wordsOf(thing) }));
-  const telling = told.filter(({ words }) => words.size > 0);
+  // Where all are told of as before, nobody asks.
+  let told:
+    | ReadonlyMap<string, readonly { readonly thing: T; readonly size: number }[]>
+    | undefined;
   return (other: T): T | undefined => {
+    told ??= groupBy(
+      things.flatMap((thing) => {
+        const words = wordsOf(thing);
+        return Array.from(words, (word) => ({ word, thing, size: words.size }));
+      }),
+      ({ word }) => word,
+    );
     const own = wordsOf(other);
-    const like = telling.map(({ thing, words }) => ({
+    const shared = groupBy(
+      Array.from(own, (word) => told?.get(word) ?? []).flat(),
+      ({ thing }) => thing,
+    );
+    const like = Array.from(shared, ([thing, { length, 0: one }]) => ({
       thing,
-      much: own.size > 0 ? likeness(thing, other, words, own) : 0,
+      much: muchOf(length, own.size, one?.size ?? 0),
     }));
     const [first, second] = like.filter(({ much }) => much > 0).sort((a, b) => b.much - a.much);
     return first?.much === second?.much ? undefined : first?.thing;
@@ -196,40 +192,86 @@ function likestOf<T extends Told>(things: readonly T[]) {
 }
 
 const allNames = ({ name, aliases = [] }: Told) => [name, ...aliases].map(inOneWriting);
-const areNamesOfOne = (one: Told, other: Told): boolean =>
-  allNames(one).some((name) => allNames(other).includes(name));
 
 /** A card that names another one, such as a husband, tells of somebody else. */
-const namesOther = (one: Told, other: Told): boolean =>
-  other.within === undefined &&
-  factsOf(one).has(inOneWriting(other.name)) &&
-  !areNamesOfOne(one, other);
+const namesOther = (one: Told, other: Told) => one.facts?.split('\n').includes(other.name);
 
-/**
- * Whoever bears a name now may be another than who bore it: then one of them is described as somebody else is.
- * One fact is less than a name, since positions change hands.
- */
-function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
-  const [toldNow, toldBefore] = [sharedWith(now), sharedWith(before)];
-  return (thing: T, was: T): boolean => {
-    if (thing.facts === was.facts && thing.trait === was.trait) return false;
-    const [present, former] = [toldNow(was), toldBefore(thing)];
-    const own = present.get(thing)?.length ?? 0;
-    return [...present.values(), ...former.values()].some(({ length }) => length > own + 1);
+/** Which of the things of before each one is, as far as that is known yet. */
+function startPairs<T extends Told>(now: readonly T[], before: readonly T[]) {
+  const known = new Map<T, T>();
+  const found = new Set<T>();
+  const came = () => now.filter((thing) => !known.has(thing));
+  const gone = () => before.filter((thing) => !found.has(thing));
+  const add = (thing: T, was: T | undefined) => {
+    if (!was || found.has(was)) return;
+    known.set(thing, was);
+    found.add(was);
   };
+  /** Those that leave the same trace are the same, if as many have come as have gone. */
+  const addBy = (
+    traceOf: (thing: T) => string | undefined,
+    isAnother: (thing: T, was: T) => boolean,
+  ) => {
+    const left = groupBy(gone(), traceOf);
+    for (const [trace, things] of groupBy(came(), traceOf)) {
+      const former = left.get(trace) ?? [];
+      if (!trace || things.length !== former.length) continue;
+      for (const [index, thing] of things.entries()) {
+        const was = former[index];
+        if (was && !isAnother(thing, was)) add(thing, was);
+      }
+    }
+  };
+  return { known, found, came, gone, add, addBy };
 }
 
+type Pairs<T extends Told> = ReturnType<typeof startPairs<T>>;
+
 /** Finds for each thing what it stands behind, by what is known of the others. */
-function gapsIn<T extends Told>(things: readonly T[], knownAs: (thing: T) => T | undefined) {
+function gapsIn<T extends Told>(things: readonly T[], { known, found }: Pairs<T>) {
   const neighbours = new Map<string | undefined, string>();
   const gaps = new Map<T, string>();
   for (const thing of things) {
     const place = placeOf(thing);
-    const known = knownAs(thing);
-    if (!known) gaps.set(thing, inOneWriting(`${place} ${neighbours.get(place)}`));
-    else if (!hasOwnDocument(thing)) neighbours.set(place, known.key);
+    const one = found.has(thing) ? thing : known.get(thing);
+    if (!one) gaps.set(thing, inOneWriting(`${place} ${neighbours.get(place)}`));
+    else if (!hasOwnDocument(thing)) neighbours.set(place, one.key);
   }
   return gaps;
+}
+
+/** Whoever bears a name now may be another than who bore it: then somebody else is described as one of them is. */
+function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
+  const [likestNow, likestBefore] = [now, before].map((things) =>
+    likestOf(things.filter(({ facts }) => facts)),
+  );
+  return (thing: T, was: T): boolean => {
+    if (thing.facts === was.facts && thing.trait === was.trait) return false;
+    const present = was.facts ? likestNow?.(was) : undefined;
+    const former = thing.facts ? likestBefore?.(thing) : undefined;
+    return (present ?? former) !== undefined && present !== thing && former !== was;
+  };
+}
+
+/** Those that are called by another name which they had, or which the documents give them too. */
+function addByOtherNames<T extends Told>(pairs: Pairs<T>): void {
+  const called = new Map(pairs.gone().flatMap((was) => allNames(was).map((name) => [name, was])));
+  for (const thing of pairs.came()) {
+    const former = allNames(thing).map((name) => called.get(name));
+    pairs.add(
+      thing,
+      former.find((was) => was && inOneWriting(was.name) !== inOneWriting(thing.name)),
+    );
+  }
+}
+
+function addByLikeness<T extends Told>(pairs: Pairs<T>): void {
+  const [came, gone] = [pairs.came(), pairs.gone()];
+  const [formerOf, presentOf] = [likestOf(gone), likestOf(came)];
+  for (const thing of came) {
+    const was = formerOf(thing);
+    if (was && presentOf(was) === thing && !namesOther(thing, was)) pairs.add(thing, was);
+  }
 }
 
 /**
@@ -242,67 +284,22 @@ export function knowAgain<T extends Told>(
   now: readonly T[],
   before: readonly T[],
 ): ReadonlyMap<T, T> {
-  const known = new Map<T, T>();
-  const found = new Set<T>();
-  const know = (thing: T, was: T) => {
-    known.set(thing, was);
-    found.add(was);
-  };
-  const pair = (
-    traceOf: (thing: T) => string | undefined,
-    isAnother: (thing: T, was: T) => boolean,
-  ) => {
-    const gone = groupBy(
-      before.filter((thing) => !found.has(thing)),
-      traceOf,
-    );
-    const left = now.filter((thing) => !known.has(thing));
-    for (const [trace, came] of groupBy(left, traceOf)) {
-      const former = gone.get(trace) ?? [];
-      if (!trace || came.length !== former.length) continue;
-      for (const [index, thing] of came.entries()) {
-        const was = former[index];
-        if (was && !isAnother(thing, was)) know(thing, was);
-      }
-    }
-  };
+  const pairs = startPairs(now, before);
   const isTaken = findTaken(now, before);
-  const nameAt = (thing: T) => `${placeOf(thing)} ${thing.name}`;
-  pair(nameAt, isTaken);
-  if (known.size === now.length) return known;
-  pair(({ name }) => inOneWriting(name), isTaken);
-  const called = new Map(
-    before.flatMap((was) => (found.has(was) ? [] : allNames(was).map((name) => [name, was]))),
-  );
-  for (const thing of now.filter((one) => !known.has(one))) {
-    const was = allNames(thing)
-      .map((name) => called.get(name))
-      .find((one) => one && !found.has(one) && inOneWriting(one.name) !== inOneWriting(thing.name));
-    if (was) know(thing, was);
-  }
-  const came = now.filter((thing) => !known.has(thing));
-  const formerOf = likestOf(before.filter((thing) => !found.has(thing)));
-  const presentOf = likestOf(came);
-  for (const thing of came) {
-    const was = formerOf(thing);
-    if (was && presentOf(was) === thing && !namesOther(thing, was)) know(thing, was);
-  }
+  const nameOf = ({ name }: T) => inOneWriting(name);
+  pairs.addBy((thing) => `${placeOf(thing)} ${thing.name}`, isTaken);
+  if (pairs.known.size === now.length) return pairs.known;
+  pairs.addBy(nameOf, isTaken);
+  addByOtherNames(pairs);
+  addByLikeness(pairs);
   // A document that tells of one thing alone tells of the same under another heading.
-  const files = groupBy(
-    [...before, ...now].filter(({ below }) => below === undefined),
-    ({ source }) => source?.file,
-  );
+  const whole = [...before, ...now].filter(({ below }) => below === undefined);
+  const files = groupBy(whole, ({ source }) => source?.file);
   const fileOf = ({ source, below }: T) =>
     below === undefined && files.get(source?.file)?.length === 2 ? source?.file : '';
-  pair(fileOf, contradict);
-  const gaps = new Map([
-    ...gapsIn(before, (thing) => (found.has(thing) ? thing : undefined)),
-    ...gapsIn(now, (thing) => known.get(thing)),
-  ]);
-  pair((thing) => gaps.get(thing), contradict);
-  pair(
-    ({ name }) => inOneWriting(name),
-    () => false,
-  );
-  return known;
+  pairs.addBy(fileOf, contradict);
+  const gaps = new Map([...gapsIn(before, pairs), ...gapsIn(now, pairs)]);
+  pairs.addBy((thing) => gaps.get(thing), contradict);
+  pairs.addBy(nameOf, () => false);
+  return pairs.known;
 }
