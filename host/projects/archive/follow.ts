@@ -249,9 +249,8 @@ export function followDocuments(
   skeleton: Skeleton,
   isOwn = false,
 ): ProjectDomain {
-  const { listed } = skeleton;
-  const documents = withOutlinedActs(skeleton, stored).domain.archive;
-  const met = meetDocuments(stored, documents, listed);
+  const { listed, domain } = skeleton;
+  const met = meetDocuments(stored, withOutlinedActs(domain.archive, stored), listed);
   const moveAlong = followPlaces(met, listed);
   const rows = rowsIn(stored.archive);
   const look: Look = {

@@ -4,7 +4,6 @@ import { placeKey } from '../../../lib/archive/told';
 import type { ArchiveSource, Told } from '../../../shared/records/archive';
 import { type Listed, type Place, placesOf, placesSaying, placesWith } from './listed';
 import type { Met } from './meet';
-import { followLines } from './plot';
 import type { List, Row } from './rows';
 
 /**
@@ -15,7 +14,6 @@ export function followPlaces(
   { roles, rules, volumes }: Readonly<Record<List, readonly Met[]>>,
   listed: Listed,
 ) {
-  const withItsLine = followLines(volumes);
   const places = new Map(
     [...roles, ...rules, ...volumes].map(({ thing, former }) => [
       placeKey(former?.source),
@@ -41,8 +39,7 @@ export function followPlaces(
       before && (places.get(placeKey(before)) ?? placeNow(before, { key: name, name, trait }));
     return source ? { ...row, source } : row;
   };
-  return (whole: Row): Row => {
-    const row = whole.within === undefined ? whole : withItsLine(whole);
+  return (row: Row): Row => {
     const { docs, subrules, note, title } = row;
     const name = row.within === undefined ? readTitle(row.key).title : actName(row);
     return {

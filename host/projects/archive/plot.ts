@@ -1,7 +1,5 @@
 import { FINAL_VOLUME, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey } from '../../../lib/archive/told';
-import { groupBy } from '../../../shared/groupBy';
-import type { ArchiveSource } from '../../../shared/records/archive';
 import { digestOf } from './digest';
 import type { Met } from './meet';
 import type { Row } from './rows';
@@ -48,29 +46,12 @@ export function followVolume(row: Row, { thing, former, read }: Met): Row {
 /** An act under its new name, before which the agent may have put a number of its own. */
 export function followAct(row: Row, { thing, former = thing }: Met): Row {
   const { title = '' } = row;
-  const isRenamed = former.name !== thing.name && title.endsWith(former.name);
+  const isRenamed = former.said && former.name !== thing.name && title.endsWith(former.name);
   return {
     ...row,
     ...(isRenamed && { title: `${title.slice(0, -former.name.length)}${thing.name}` }),
     // The agent may have put it into another volume: only what is new in the documents changes that.
     ...(former.within !== thing.within && { within: thing.within }),
-  };
-}
-
-/** Takes an act along with the line of an outline of which the agent has made it. */
-export function followLines(volumes: readonly Met[]) {
-  const lines = groupBy(
-    volumes.flatMap(({ key, read }) =>
-      (read.outline ?? []).flatMap(({ title, note, source }) =>
-        [title, note].map((text) => ({ text, within: key, source })),
-      ),
-    ),
-    ({ text }) => text,
-  );
-  return (row: Row): Row => {
-    const told = (row.note && lines.get(row.note)) || [];
-    const [line] = told.some(({ within }) => within === row.within) ? [] : told;
-    return line ? { ...row, within: line.within, source: line.source as ArchiveSource } : row;
   };
 }
 
