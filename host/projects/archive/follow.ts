@@ -83,8 +83,7 @@ function findGone({ met, rows, told, listed }: Look): ReadonlySet<string | undef
   const gone = new Set<string | undefined>();
   for (const list of ['roles', 'rules', 'volumes', 'acts'] as const) {
     const present = new Set(met[list].map(({ row }) => row));
-    // Where the documents of a volume tell of no acts any more, they tell of it otherwise.
-    const above = new Set(met[list].map(({ thing, row }) => thing.within ?? row));
+    const above = new Set(met[list === 'acts' ? 'volumes' : list].map(({ row }) => row));
     const names = new Set(met[list].flatMap(({ thing, row }) => (row ? thing.name : [])));
     const isGone = (row: Row): boolean => {
       const thing = told[list].get(row.key);

@@ -159,6 +159,30 @@ test('a volume whose text stands below headings is known in another place by ano
   ]);
 });
 
+test('volumes keep their acts when the outline of headings becomes a list', async () => {
+  const [first, second] = ['第一卷 登岛', '第二卷 沉船'];
+  await write({ '大纲.md': `# 大纲\n## ${first}\n- 上岛：遇雾\n## ${second}\n- 桅杆：露出来\n` });
+  await refreshProjectDomain(project.id);
+  const act = (id: string, title: string, note: string) => ({
+    id,
+    acts: [{ id: `${id}-act1`, title, note }],
+  });
+  await report({ volumes: [act('vol1', '上岛', '遇雾'), act('vol2', '桅杆', '露出来')] });
+  const list = `- ${first}\n  - 上岛：遇雾\n- ${second}\n  - 桅杆：露出来\n`;
+  await write({ '大纲.md': `# 大纲\n${list}` });
+  for (const look of [refreshProjectDomain, rescanProjectDomain]) {
+    await look(project.id);
+    const known = (await volumes())?.map(({ title, acts }) => [
+      title,
+      acts?.map((one) => one.title),
+    ]);
+    expect(known).toEqual([
+      ['卷一', ['上岛']],
+      ['卷二', ['桅杆']],
+    ]);
+  }
+});
+
 test('acts that the agent has made of lines go along with these, and with the heading above them', async () => {
   const lay = (...parts: readonly string[]) =>
     write({ '大纲.md': `# 大纲\n${parts.map((part) => `## ${part}\n`).join('')}` });

@@ -1,6 +1,12 @@
-import { actName, isCounted } from '../../../lib/archive/plotVolumes';
+import { actName, isCounted, volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, thingsIn } from '../../../lib/archive/told';
-import type { PlotAct, ProjectArchive, ProjectDomain, Told } from '../../../shared/records/archive';
+import type {
+  PlotAct,
+  PlotVolume,
+  ProjectArchive,
+  ProjectDomain,
+  Told,
+} from '../../../shared/records/archive';
 
 /** Finds what one of these tells of, by its name or by its text. */
 function findTold(acts: readonly Told[]) {
@@ -11,6 +17,15 @@ function findTold(acts: readonly Told[]) {
 
 const actIn = (part: PlotAct): Told => ({ key: part.id, name: actName(part), trait: part.note });
 
+/** Whether there is only an outline that lists the volumes of the archive: it is none of them. */
+function isListOf(volumes: readonly PlotVolume[], known: readonly PlotVolume[] = []): boolean {
+  const isNumbered = ({ title }: PlotVolume) => volumeNumber(title) !== undefined;
+  const names = new Set(known.filter(isNumbered).map(volumeName));
+  const [outline, ...others] = volumes;
+  const isAlone = outline && others.length === 0 && !isNumbered(outline);
+  return isAlone === true && names.size > 0 && !names.has(volumeName(outline));
+}
+
 /**
  * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and once it has
  * told of them all, also those that come there with a number.
@@ -19,31 +34,36 @@ export function withOutlinedActs(
   documents: ProjectArchive,
   { archive, told }: ProjectDomain,
 ): ProjectArchive {
-  const { plot } = documents;
+  const { volumes = [] } = documents.plot ?? {};
+  const withVolumes = (read: readonly PlotVolume[]): ProjectArchive => ({
+    ...documents,
+    plot: { ...documents.plot, volumes: read },
+  });
+  if (isListOf(volumes, archive.plot?.volumes)) return withVolumes([]);
   const before = told?.acts ?? [];
-  const keys = new Set(before.map(({ key }) => key));
   const rows = thingsIn(archive).acts;
-  if (!plot?.volumes || before.length + rows.length === 0) return documents;
+  if (before.length + rows.length === 0) return documents;
+
   const isKnown = findTold([...before, ...rows]);
-  const isOutlined = findTold(plot.volumes.flatMap(({ outline = [] }) => outline.map(actIn)));
-  const isWhole = rows.every((row) => keys.has(row.key) || isOutlined(row));
+  const isOutlined = findTold(volumes.flatMap(({ outline = [] }) => outline.map(actIn)));
+  const keys = new Set(before.map(({ key }) => key));
+  const isRead = rows.every((row) => keys.has(row.key) || isOutlined(row));
   // A line may count anything, but not beside one that tells of an act.
   const places = new Set([...before, ...rows].map(({ source }) => placeKey(source)));
   const isNew = (part: PlotAct) =>
-    isWhole &&
+    isRead &&
     isCounted(part) &&
     (part.source?.heading === part.title || places.has(placeKey(part.source)));
-  const volumes = plot.volumes.map((volume) => {
+  const read = volumes.map((volume) => {
     const { id, outline = [], acts = [] } = volume;
     if (acts.length > 0) return volume;
     // A line may be the text of an act that has a heading, or speak of it.
     const texts = new Set(outline.map(({ note }) => note));
-    const parts = outline.filter(
-      (part) => isNew(part) || (isKnown(actIn(part)) && !texts.has(part.title)),
-    );
-    const named = new Map(parts.map((part) => [actName(part), part]));
+    const isAct = (part: PlotAct) =>
+      isNew(part) || (isKnown(actIn(part)) && !texts.has(part.title));
+    const named = new Map(outline.filter(isAct).map((part) => [actName(part), part]));
     const all = Array.from(named.values(), (part, at) => ({ ...part, id: `${id}-act${at + 1}` }));
     return all.length > 0 ? { ...volume, acts: all } : volume;
   });
-  return { ...documents, plot: { ...plot, volumes } };
+  return withVolumes(read);
 }
