@@ -38,6 +38,7 @@ function listedIn(
 ): readonly Place[] {
   const isHeading = /^\s*#{1,6}\s/.test(line);
   const cells = line.split('|').map((cell) => cell.replace(MARKS, ''));
+  const facts = cells.join('\n');
   return cells.flatMap((text) => {
     const [, begin = '', inBrackets = ''] = /^([^，,：:（(]*)(?:[（(]([^）)]+))?/.exec(text) ?? [];
     const [, value = ''] = /^[^：:]*[：:]\s*([^，,；;（(]+)/.exec(text) ?? [];
@@ -47,7 +48,7 @@ function listedIn(
       key: name,
       name,
       trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
-      facts: cells.join('\n'),
+      facts,
       source,
       isHeading,
     }));

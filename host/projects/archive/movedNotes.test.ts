@@ -5,6 +5,7 @@ import { writeDocuments } from '../../../e2e/sampleWorks';
 import { createProject } from '../newProject';
 import { applyProjectSiteUpdateFromRun, rescanProjectDomain } from './archive';
 import { readProjectDomain } from './archiveFile';
+import { listIn } from './listed';
 
 const lead = '## 林小满（女主）\n- 动机：还债\n\n';
 const minor = '## 林小川（小满的哥哥）\n嘴硬心软。\n';
@@ -170,4 +171,13 @@ test('cases change places with all that the agent has read in their lists', asyn
     ...subrules.map((part) => part.title),
   ]);
   expect(parts?.sort()).toEqual(['开灯节', '送空船', '雾港']);
+});
+
+test('a line that names something again and again fills no memory', async () => {
+  const before = process.memoryUsage().heapUsed;
+  const listed = await listIn(new Map([['笔记.md', '灰潮|'.repeat(9000)]]), [
+    { key: '灰潮', name: '灰潮' },
+  ]);
+  expect(listed.get('灰潮')).toHaveLength(9000);
+  expect(process.memoryUsage().heapUsed - before).toBeLessThan(100_000_000);
 });
