@@ -405,6 +405,7 @@ test.each([
   ['> - **名字**：`林晚`', [['名字', '林晚']]],
   [`${'长'.repeat(41)}：值`, []],
   ['时间：12:30', [['时间', '12:30']]],
+  ['- 身份:: 修表匠', [['身份', '修表匠']]],
 ])('%j states %j', (text, rows) => {
   expect(parseKeyValues(text).map(({ key, value }) => [key, value])).toEqual(rows);
 });

@@ -7,7 +7,7 @@ export interface KeyValueRow {
 }
 
 const TABLE_ROW = /^\s*\|([^|]+)\|([^|]*)\|\s*$/;
-const KEY_VALUE_LINE = /^[ \t>*-]*([^:：|]{1,40})[:：][ \t]*(.+)$/;
+const KEY_VALUE_LINE = /^[ \t>*-]*([^:：|]{1,40})[:：]+[ \t]*(.+)$/;
 
 /** The facts that a document states as "键：值" or in tables of two columns. */
 export function parseKeyValues(text: string): KeyValueRow[] {
