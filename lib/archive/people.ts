@@ -231,14 +231,16 @@ function readBelow(entry: Entry, name: string): Omit<Reading, 'own'> {
   const isPerson = isDescribed(entry);
   const isCalledSo = isGroup(title) || (part !== undefined && !isPerson);
   const lines = readLines(entry.below.filter(isLine), isCalledSo || !name || wasList(entry));
-  const others = readHeadings(entry.below.filter((one) => !isLine(one)));
-  const people = [...lines, ...others];
+  const described = readHeadings(entry.below.filter((one) => !isLine(one)));
+  const people = [...lines, ...described];
   if (entry.form === 'table') {
     // An empty one lacks only its people.
     const isGroup = people.length === 0 || people.some((card) => card.isSure);
     return { below: withWholeNames(people, firstNote), isGroup };
   }
-  const isOfMany = people.some((card) => card.isSure || (!isUsualName(name) && isKnown(card)));
+  // What 陈默 has lived through may end as positions do: "- 十年前，离家".
+  const others = [...lines.filter(({ role }) => isUsualName(role.name)), ...described];
+  const isOfMany = isUsualName(name) ? others.some((card) => card.isSure) : people.some(isKnown);
   return {
     below: playing(part, title, people),
     isGroup: isCalledSo || (isOfMany && (!isPerson || entry.below.some(isMemberList))),
