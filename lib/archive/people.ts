@@ -154,6 +154,7 @@ function cardsOf(entry: Entry): Card[] {
       notes.some((note) => !isHeading || isUsualName(note)) ||
       isOccupation(heading.title) ||
       (form === 'row' && !areRelations(rows)) ||
+      (form === 'line' && entry.wasSomebody) ||
       isDescribed(entry);
     return { role, text: textOf(entry), notes, isSure, place: isHeading ? 1 : 2 };
   });
@@ -195,9 +196,6 @@ const isKnown = ({ isSure, role }: Card) => isSure || isUsualName(role.name);
 
 const isMemberList = ({ title }: Entry) => /(?:成员|名[单單录錄])$/.test(plainTitle(title));
 
-/** Of several whom the last look has found in a list, one may be left. */
-const wasList = ({ below }: Entry) => below.some((one) => isLine(one) && one.wasSomebody);
-
 /** The people in the lines of a list. Where one line is a part of a description, they all are. */
 function readLines(lines: readonly Entry[], isOfPeople: boolean): readonly Card[] {
   if (lines.some(isSection)) return [];
@@ -230,7 +228,7 @@ function readBelow(entry: Entry, name: string): Omit<Reading, 'own'> {
   const part = partOfMany(entry.title);
   const isPerson = isDescribed(entry);
   const isCalledSo = isGroup(title) || (part !== undefined && !isPerson);
-  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name || wasList(entry));
+  const lines = readLines(entry.below.filter(isLine), isCalledSo || !name);
   const described = readHeadings(entry.below.filter((one) => !isLine(one)));
   const people = [...lines, ...described];
   if (entry.form === 'table') {
@@ -338,15 +336,13 @@ function readDocument(top: Entry, read: ReadTitle): readonly Card[] {
   const titles = [...new Set([top.title, read(titleOfFile(file))])];
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const { below, isGroup } = readBelow(top, ofTitle[0] ?? '');
-  const isList = !isPerson && wasList(top);
   // "人物卡" is the title of many, and of one.
   const isOfMany = isGroup && (!isPerson || below.length > 0);
   // Below 洛恩, 高中 and 白塔 are parts of a life, though they look like names.
   const mayBeParts = below.every(
     ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
   );
-  if (isList || (isOfMany && !(ofTitle[0] && mayBeParts)))
-    return playing(part, plainTitle(top.title), below);
+  if (isOfMany && !(ofTitle[0] && mayBeParts)) return playing(part, plainTitle(top.title), below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??

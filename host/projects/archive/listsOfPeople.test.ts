@@ -103,9 +103,12 @@ test('who is left alone in a list stays, and each list has a 村长 of its own w
   await writeDocuments(folderPath, {
     [first]: '# 一年级\n- 苗苗：五岁半\n- 狗剩：没有大名\n',
     '人物/纸人村.md': `# 纸人村\n${table('活的纸人')}`,
+    '人物/祠堂.md': '# 祠堂\n- 老郑：守夜人\n- 后院：一口井\n- 家产：米铺两间\n',
   });
-  const before = [`村长 人物/纸人村.md`, `狗剩 ${first}`, `苗苗 ${first}`];
+  const before = [`村长 人物/纸人村.md`, `狗剩 ${first}`, `苗苗 ${first}`, '老郑 人物/祠堂.md'];
   expect(await rescannedPeople(id)).toEqual(before.sort());
+  expect(await rescannedPeople(id)).toEqual(before);
+  await rm(join(folderPath, '人物/祠堂.md'));
   const arc = '被点上眼睛';
   const edits = [{ path: '/archive/characters/roles[村长]', op: 'merge', value: { arc } }];
   await applyProjectSiteUpdateFromRun(id, '', [{ edits }]);
