@@ -43,9 +43,10 @@ function saidNow(list: List, { thing, former, read }: Met, row?: Row) {
   const repeated = MEMBERS[list].filter(
     (member) => row?.[member] && digestOf(row[member]) === former?.said?.[member],
   );
-  // Where a table said it, their texts may still do so.
+  // Where a table said it, their texts may still do so, or "沈柔（真千金）".
+  const told = [thing.facts, ...(thing.aliases ?? [])].join('\n');
   const still = repeated.filter(
-    (member) => member === 'kind' || thing.facts?.includes(String(row?.[member])),
+    (member) => member === 'kind' || told.includes(String(row?.[member])),
   );
   const now: Row = {
     ...Object.fromEntries(still.map((member) => [member, row?.[member]])),

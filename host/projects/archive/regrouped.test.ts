@@ -281,10 +281,13 @@ test.each([
   expect(roles).not.toContain('王铁 undefined');
 });
 
-test('a position that a sentence still tells is not struck', async () => {
-  await lay({ '人物/沈砚.md': '# 沈砚\n- 身份：船长\n- 性格：话少\n' });
-  await lay({ '人物/沈砚.md': '# 沈砚\n- 性格：话少\n\n沈砚是渡鸦号的船长。\n' });
-  expect((await archive())?.characters?.roles?.[0]?.title).toBe('船长');
+test.each([
+  ['船长', '# 沈砚\n- 性格：话少\n\n沈砚是渡鸦号的船长。\n'],
+  ['真少爷', '# 沈砚（真少爷）\n- 性格：话少\n'],
+])('the position %s that is still told otherwise is not struck', async (title, text) => {
+  await lay({ '人物/沈砚.md': `# 沈砚\n- 身份：${title}\n- 性格：话少\n` });
+  await lay({ '人物/沈砚.md': text });
+  expect((await archive())?.characters?.roles?.[0]?.title).toBe(title);
   await lay({ '人物/沈砚.md': '# 沈砚\n- 性格：话少\n' });
   expect((await archive())?.characters?.roles?.[0]).not.toHaveProperty('title');
 });
