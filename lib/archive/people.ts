@@ -127,9 +127,10 @@ function cardsOf(entry: Entry): Card[] {
   const rows = factsOf(entry);
   const inRows = namesInRows(rows);
   const [firstLine = ''] = isHeading ? [] : body.split('\n', 1);
-  // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon, "- 汉斯：猎人，爱喝酒" the position.
-  const isLabel = !isHeading && (isPart(title) || isNearOne(title));
   const [told = ''] = form === 'line' ? firstLine.split(/[，,。；;]/) : [];
+  // "- 主角：陈默" and "- 妹妹：林小雨" have the name behind the colon, "- 汉斯：猎人，爱喝酒" the position.
+  const isLabel =
+    !isHeading && (isPart(title) || (isPosition(title) && namesIn(told).some(isUsualName)));
   const telling = rows.filter(({ key }) => !isHeading || PART_ROWS.includes(simplified(key)));
   const kindInRows = [firstLine, ...telling.map(({ value }) => value)].map(partIn).find(Boolean);
   const written = isHeading ? [] : namesIn(source.heading);
@@ -450,7 +451,8 @@ export function parsePeople(
     place === 2 && !isSure && /\p{Script=Han}\s+\p{Script=Han}/u.test(role.name);
   // "- 掌门：凌霄子" says what somebody is who is told of elsewhere.
   const called = new Set(found.flatMap(({ role }) => [role.name, ...(role.aliases ?? [])]));
-  const isOther = ({ text, place }: Card) => place === 2 && called.has(text.trim());
+  const isOther = ({ role, text, place }: Card) =>
+    place === 2 && text.trim() !== role.name && called.has(text.trim());
   const people = found.filter((card) => ![isFolder, isVague, isOther].some((is) => is(card)));
   const cards = withWholeNames(people, groupOfOffice);
   const names = otherNames(cards);
