@@ -246,6 +246,7 @@ test.each<[string, Record<string, string>]>([
     'documents that are named alike',
     {
       '世界观.md': '# 河',
+      '末世设定.md': '# 末世设定\n## 主角\n会修灯。',
       '人物设定.md': cast,
       '配角.md': minor,
       '剧情大纲.md': first,

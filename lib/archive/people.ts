@@ -274,6 +274,8 @@ const leadsFirst = (cards: readonly Card[]): readonly Card[] => {
 export interface PeopleDocument {
   readonly path: string;
   readonly text: string;
+  /** What a section is called, which tells of less than the name of its file. */
+  readonly title?: string;
 }
 
 const LIST_TITLE = /^\*\*([^*\n]+)\*\*[：:]?[ \t]*$(?=\s{1,9}[-*+] )/gm;
@@ -292,11 +294,13 @@ function withHeadings(text: string): string {
  * The heading that all of a document stands under. Where an author wrote none, but began with the
  * first person or section at once, the name of the file stands for it.
  */
-function topOf({ text, path: file }: PeopleDocument, read: ReadTitle): Entry {
+function topOf(
+  { text, path: file, title = titleOfFile(file) }: PeopleDocument,
+  read: ReadTitle,
+): Entry {
   const own = withHeadings(stripFrontMatter(text));
   const nodes = parseByHeading(own, file);
   const [first] = nodes;
-  const title = titleOfFile(file);
   const { names, isLabelled } = readPersonHeading(first?.title ?? '');
   const isOnly = nodes.length === 1 && (first?.level === 1 || namesIn(title).length === 0);
   const isTitle = first?.level === 1 && names.length === 0 && !isLabelled;
@@ -326,15 +330,18 @@ const isAboutSeveral = ({ body }: Entry): boolean =>
   body.split('\n').filter((line) => FIRST_WORDS.exec(line)?.slice(1).some(isUsualName)).length > 1;
 
 /** The people of a document: the one whom it describes, or those below its headings, in its lists and tables. */
-function readDocument(top: Entry, read: ReadTitle): readonly Card[] {
-  const { file } = top.source;
+function readDocument(
+  top: Entry,
+  { path: file, title = titleOfFile(file) }: PeopleDocument,
+  read: ReadTitle,
+): readonly Card[] {
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
-  const isForm = /模[板版]$/.test(titleOfFile(file));
+  const isForm = /模[板版]$/.test(title);
   if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
   const part = partOfDocument(top.title, file);
   const isPerson = isDescribed(top);
-  const titles = [...new Set([top.title, read(titleOfFile(file))])];
+  const titles = [...new Set([top.title, read(title)])];
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const { below, isGroup } = readBelow(top, ofTitle[0] ?? '');
   // "人物卡" is the title of many, and of one.
@@ -426,8 +433,8 @@ export function parsePeople(
 ): ArchiveRole[] {
   const areNumbered = documents.filter(({ path }) => hasPersonId(titleOfFile(path))).length > 1;
   const read: ReadTitle = isDrama || areNumbered ? withoutPersonIds : (title) => title;
-  const tops = documents.map((document) => topOf(document, read));
-  const parts = partsIn(tops);
+  const parsed = documents.map((document) => ({ ...document, top: topOf(document, read) }));
+  const parts = partsIn(parsed.map(({ top }) => top));
   const places = new Set(told.map(({ source }) => placeKey(source)));
   const withKnown = (entry: Entry): Entry => ({
     ...entry,
@@ -435,8 +442,8 @@ export function parsePeople(
     wasSomebody: places.has(placeKey(entry.source)),
     below: entry.below.map(withKnown),
   });
-  const found = tops.flatMap((top) => {
-    const people = readDocument(withKnown(top), read);
+  const found = parsed.flatMap(({ top, ...document }) => {
+    const people = readDocument(withKnown(top), document, read);
     return isDrama ? people : leadsFirst(people);
   });
   // 康家/康家.md tells of the family when its people lie beside it.

@@ -29,7 +29,7 @@ import { withoutTitleMarks } from './bookTitle';
 import { parseByFile } from './chapters';
 import { buildProjectBinding, documentsOfPage, pageNamed } from './documentsOfPages';
 import { type HeadingNode, parseNote } from './headings';
-import { parsePeople } from './people';
+import { type PeopleDocument, parsePeople } from './people';
 import { plainTitle } from './personNames';
 import { toPlotVolumes, volumeNumber } from './plotVolumes';
 import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
@@ -123,9 +123,10 @@ const isTold = (line: string) => isFilledText(line) && !/^[（(]/.test(line);
 
 const textOf = ({ level, title, body = '', children }: HeadingNode): string =>
   [`${'#'.repeat(level)} ${title}`, body, ...children.map(textOf)].join('\n');
-const documentOf = (node: HeadingNode): Document => ({
+const documentOf = (node: HeadingNode): PeopleDocument => ({
   path: node.source.file,
   text: textOf(node),
+  title: node.title,
 });
 
 /** All notes may stand in one document: its section 人物 then tells of the people as 人物.md would. */
