@@ -1,5 +1,6 @@
 import { withoutBold } from '../../../lib/archive/headings';
 import { inOneWriting } from '../../../lib/archive/oneWriting';
+import { isPart } from '../../../lib/archive/personNames';
 import {
   groupDramaDocuments,
   isTextDocument,
@@ -44,14 +45,11 @@ function listedIn(
     const [, value = ''] = /^[^：:]*[：:]\s*([^，,；;（(]+)/.exec(text) ?? [];
     const names = new Set([text, begin, ...begin.split(/\s+/), inBrackets, value]);
     const meant = [...names].filter((name) => known.has(name));
-    return meant.map((name) => ({
-      key: name,
-      name,
-      trait: text.replace(name, '').replace(/^[\s\p{P}]+/u, ''),
-      facts,
-      source,
-      isHeading,
-    }));
+    return meant.map((name) => {
+      const said = text.replace(name, '').replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '');
+      // "主角：沈砚" says no more of him than "沈砚".
+      return { key: name, name, trait: isPart(said) ? '' : said, facts, source, isHeading };
+    });
   });
 }
 

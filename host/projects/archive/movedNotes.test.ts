@@ -75,6 +75,7 @@ test.each([
     ['许砚', '方雨桐'],
   ],
   ['has taken her in', '', '| 方雨桐 | 27 |', ['许砚', '方雨桐']],
+  ['says what part she plays', '', '## 配角：方雨桐', ['许砚', '方雨桐']],
   ['has named her all along', '| 方雨桐 | 许砚 |', '| 方雨桐 | 许砚 |', ['许砚']],
   ['says what happened', '', '- 方雨桐：第三章交报告', ['许砚']],
 ])('whose document is gone while a note %s', async (_, before, after, names) => {
