@@ -80,6 +80,36 @@ test('acts of which only the agent tells go along in the outline of the whole wo
   ]);
 });
 
+test('each volume keeps its own acts though all call them alike', async () => {
+  const acts = '## 起\n略。\n## 合\n略。\n';
+  const tellOf = (id: string) => {
+    const value = ['起', '合'].map((title) => ({ id: `${id}-${title}`, title, note: id }));
+    return edit({ path: `/archive/plot/volumes[${id}]/acts`, value });
+  };
+  await write({
+    '大纲/总纲.md': '# 总纲\n回家。\n',
+    '大纲/卷1.md': `# 第一卷 弃子\n${acts}`,
+    '大纲/卷2.md': '# 第二卷 国手\n进京。\n',
+  });
+  await tellOf('vol2');
+  await write({ '大纲/卷2.md': `# 第二卷 国手\n${acts}` });
+  await tellOf('vol1');
+  await rescanProjectDomain(project.id);
+  const shown = async () =>
+    (await volumes())?.map(({ acts = [] }) =>
+      acts.map(({ title, note, source }) => `${title} ${note} ${source?.file}`),
+    );
+  const [first, second] = ['vol1 大纲/卷1.md', 'vol2 大纲/卷2.md'];
+  const known = [[], [`起 ${first}`, `合 ${first}`]];
+  expect(await shown()).toEqual([...known, [`起 ${second}`, `合 ${second}`]]);
+  // Nor has a new one what was said of one that is gone.
+  await remove('大纲/卷2.md');
+  await rescanProjectDomain(project.id);
+  await write({ '大纲/卷3.md': '# 第三卷 归乡\n## 起\n下船。\n## 合\n进门。\n' });
+  await refreshProjectDomain(project.id);
+  expect(await shown()).toEqual([...known, ['起 下船。 大纲/卷3.md', '合 进门。 大纲/卷3.md']]);
+});
+
 test.each([
   ['headings', (title: string, said: string) => `### ${title}\n${said}\n`],
   ['lines', (title: string, said: string) => `- ${title}（约十章）：${said}\n`],

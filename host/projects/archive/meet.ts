@@ -28,13 +28,16 @@ interface Known extends Told {
   readonly row?: string;
 }
 
+/** Each volume may have a 起 and a 合 of its own. */
+const nameIn = ({ within, name }: Told) => (within ? `${within} ${name}` : name);
+
 /** What the documents told of, each with its row, also where the agent has given that another name. */
 function joinRows(before: readonly Told[], rows: readonly Told[]): readonly Known[] {
   const byKey = new Map(rows.map((row) => [row.key, row]));
   const atPlace = groupBy(rows, ({ source }) => placeKey(source));
   const told = new Set(before.map(({ key }) => key));
   const anew = new Map(
-    rows.flatMap((row) => (told.has(row.key) ? [] : [[inOneWriting(row.name), row] as const])),
+    rows.flatMap((row) => (told.has(row.key) ? [] : [[inOneWriting(nameIn(row)), row] as const])),
   );
   return before.map((thing) => {
     const { key, source, within, aliases = [], formerly = [] } = thing;
@@ -42,7 +45,7 @@ function joinRows(before: readonly Told[], rows: readonly Told[]): readonly Know
     // are what the agent has made of it, and none is the thing itself.
     const [there, ...further] = (within === undefined && atPlace.get(placeKey(source))) || [];
     const isItself = there && further.length === 0;
-    const row = isItself ? there : (byKey.get(key) ?? anew.get(inOneWriting(thing.name)));
+    const row = isItself ? there : (byKey.get(key) ?? anew.get(inOneWriting(nameIn(thing))));
     const names = [...aliases, ...formerly, ...(row ? [row.name] : [])];
     return { ...thing, aliases: names, former: thing, ...(row && { row: row.key }) };
   });
@@ -67,6 +70,8 @@ function find(
       (thing) => thing.source?.file === source.file && facts.includes(inOneWriting(thing.name)),
     );
   const joined = new Set(told.map(({ row }) => row));
+  const toldOnce = new Set(before.map(({ key }) => key));
+  const named = groupBy(now, ({ name }) => name);
   // None of these had a place among what the documents told.
   const others = [
     ...before.filter((thing) => thing.dropped),
@@ -77,10 +82,17 @@ function find(
       const aliases = row.trait ? [row.trait] : [];
       return { ...row, ...(isListed && { facts: '' }), aliases, row: row.key };
     }),
-  ].map(({ source: _, within: __, ...one }): Known => ({ ...one, former: one }));
-  const knownByWords = knowAgain<Known>(came, others);
+  ].map(({ source: _, within, ...one }): Known => {
+    // An act of which the documents told may be in another volume now, unless several have one that is called so.
+    const mayMove = toldOnce.has(one.key) && named.get(one.name)?.length === 1;
+    return { ...one, name: mayMove ? one.name : nameIn({ ...one, within }), former: one };
+  });
+  const called = new Map(
+    came.map((thing) => [thing, { ...thing, aliases: [nameIn(thing), ...(thing.aliases ?? [])] }]),
+  );
+  const knownByWords = knowAgain<Known>([...called.values()], others);
   return now.map((thing) => {
-    const { former, row } = known.get(thing) ?? knownByWords.get(thing) ?? {};
+    const { former, row } = known.get(thing) ?? knownByWords.get(called.get(thing) ?? thing) ?? {};
     return { thing, ...(former && { former }), ...(row !== undefined && { row }) };
   });
 }
