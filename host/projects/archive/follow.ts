@@ -26,6 +26,8 @@ interface Look {
   /** Whether the author has asked for it: then the documents lead, and else the archive. */
   readonly isOwn: boolean;
   readonly listed: Listed;
+  /** Whether an outline only lists the volumes: then it is the agent who reads them. */
+  readonly areVolumesListed: boolean;
   readonly met: Readonly<Record<List, readonly Met[]>>;
   /** The archive, with each row where its heading is now. */
   readonly rows: Readonly<Record<List, readonly Row[]>>;
@@ -70,9 +72,12 @@ function sayAnew({ isOwn }: Look, list: List, row: Row, one: Met): Row {
 }
 
 /** Whether notes still tell of something that has lost its place. */
-function isStillTold(list: List, row: Row, thing: Told, listed: Listed): boolean {
+function isStillTold(look: Look, list: List, row: Row, thing: Told): boolean {
+  const { listed, areVolumesListed } = look;
   // An outline of the whole work has its title also when it tells of nothing but the volumes.
   const isOutline = list === 'volumes' && volumeNumber(row.title) === undefined;
+  // Their author may have renamed one there.
+  if (list === 'volumes' && areVolumesListed) return !isOutline;
   const [source] = sourcesOf(row);
   if (!isOutline && isListed({ ...thing, source }, listed)) return true;
   // A rule stays with its text. What is told of a person may be told of the next one too.
@@ -80,7 +85,8 @@ function isStillTold(list: List, row: Row, thing: Told, listed: Listed): boolean
 }
 
 /** What goes in the author's own look. What only the agent tells of stays, but for what it has put below something else. */
-function findGone({ met, rows, told, listed }: Look): ReadonlySet<string | undefined> {
+function findGone(look: Look): ReadonlySet<string | undefined> {
+  const { met, rows, told } = look;
   const gone = new Set<string | undefined>();
   for (const list of ['roles', 'rules', 'volumes', 'acts'] as const) {
     const present = new Set(met[list].map(({ row }) => row));
@@ -92,7 +98,7 @@ function findGone({ met, rows, told, listed }: Look): ReadonlySet<string | undef
       const goesAlong = whole !== undefined && !above.has(whole) && (list === 'acts' || !thing);
       if (goesAlong) return gone.has(whole);
       // What the documents tell of has one row.
-      return thing ? !isStillTold(list, row, thing, listed) : names.has(row.key);
+      return thing ? !isStillTold(look, list, row, thing) : names.has(row.key);
     };
     for (const row of rows[list]) if (!present.has(row.key) && isGone(row)) gone.add(row.key);
   }
@@ -250,12 +256,14 @@ export function followDocuments(
   isOwn = false,
 ): ProjectDomain {
   const { listed, domain } = skeleton;
-  const met = meetDocuments(stored, withOutlinedActs(domain.archive, stored), listed);
+  const documents = withOutlinedActs(domain.archive, stored);
+  const met = meetDocuments(stored, documents, listed);
   const moveAlong = followPlaces(met, listed);
   const rows = rowsIn(stored.archive);
   const look: Look = {
     isOwn,
     listed,
+    areVolumesListed: documents.plot?.volumes?.length === 0,
     met,
     rows: inEachList((list) => rows[list].map(moveAlong)),
     told: inEachList(

@@ -198,10 +198,11 @@ test('volumes keep their acts when the outline of headings becomes a list', asyn
     acts: [{ id: `${id}-act1`, title, note }],
   });
   await report({ volumes: [act('vol1', '上岛', '遇雾'), act('vol2', '桅杆', '露出来')] });
-  const list = `- ${first}\n  - 上岛：遇雾\n- ${second}\n  - 桅杆：露出来\n`;
-  await write({ '大纲.md': `# 大纲\n${list}` });
-  for (const look of [refreshProjectDomain, rescanProjectDomain]) {
-    await look(project.id);
+  for (const name of [first, '第一卷 雾岛']) {
+    const list = `- ${name}\n  - 上岛：遇雾\n- ${second}\n  - 桅杆：露出来\n`;
+    await write({ '大纲.md': `# 大纲\n${list}` });
+    await refreshProjectDomain(project.id);
+    await rescanProjectDomain(project.id);
     const known = (await volumes())?.map(({ title, acts }) => [
       title,
       acts?.map((one) => one.title),

@@ -1,4 +1,4 @@
-import { actName, isCounted, volumeName, volumeNumber } from '../../../lib/archive/plotVolumes';
+import { actName, isCounted, volumeNumber } from '../../../lib/archive/plotVolumes';
 import { placeKey, thingsIn } from '../../../lib/archive/told';
 import type {
   PlotAct,
@@ -19,11 +19,10 @@ const actIn = (part: PlotAct): Told => ({ key: part.id, name: actName(part), tra
 
 /** Whether there is only an outline that lists the volumes of the archive: it is none of them. */
 function isListOf(volumes: readonly PlotVolume[], known: readonly PlotVolume[] = []): boolean {
-  const isNumbered = ({ title }: PlotVolume) => volumeNumber(title) !== undefined;
-  const names = new Set(known.filter(isNumbered).map(volumeName));
+  const isNumbered = ({ title }: Partial<PlotVolume>) => volumeNumber(title) !== undefined;
   const [outline, ...others] = volumes;
   const isAlone = outline && others.length === 0 && !isNumbered(outline);
-  return isAlone === true && names.size > 0 && !names.has(volumeName(outline));
+  return isAlone === true && known.some(isNumbered) && (outline.outline ?? []).some(isNumbered);
 }
 
 /**
