@@ -53,8 +53,8 @@ export function readChapterName<T extends ChapterFile>(file: T): NamedChapter<T>
 const hasNumber = ({ place: { number } }: NamedChapter) =>
   number >= 0 && number < BEHIND_ALL_NUMBERS;
 
-/** Stories beside the work, which count their chapters for themselves. */
-const EXTRAS = inBothWritings('(?:^|/)(?:番外|外传)');
+/** What counts its chapters for itself, and is not being written: stories beside the work, and a part that is finished. */
+const EXTRAS = inBothWritings('(?:^|/)(?:番外|外传|已完[结本]|第[一1]部(?!分))');
 
 /** The folders of a manuscript, those without a number among the others as their chapters are numbered. */
 function volumeOrder<T extends NamedChapter>(byFolder: ReadonlyMap<unknown, readonly T[]>) {

@@ -5,6 +5,7 @@ import { simplified } from '../shared/simplified';
 import {
   byCodeUnits,
   comparableChapter,
+  partNumber,
   placeWithoutNumber,
   spelledAlike,
 } from '../shared/sorting';
@@ -70,6 +71,7 @@ function volumeNumberIn(name: string): number | undefined {
 
 /** What decides the place of a chapter. */
 export interface ChapterPlace {
+  readonly part: number;
   readonly volume: number;
   readonly number: number;
   readonly name: string;
@@ -83,17 +85,19 @@ export function chapterPlaceOf(fileName: string): ChapterPlace {
   const numeral = found?.[1] ?? found?.[0];
   const number = numeral === undefined ? placeWithoutNumber(base) : numberOf(numeral);
   const volume = numeral === undefined ? Math.max(0, number) : 0;
+  // Behind its number stands the title: 第60章 席卷八荒 belongs to no volume.
+  const before = base.slice(0, found?.index);
   return {
     number,
-    // Behind its number stands the title: 第60章 席卷八荒 belongs to no volume.
-    volume: volumeNumberIn(base.slice(0, found?.index)) ?? volume,
+    part: partNumber(before),
+    volume: volumeNumberIn(before) ?? volume,
     name: `${comparableChapter(fileName)}\0${fileName}`,
   };
 }
 
 /** File names decide a tie, the same in every locale. */
 export const byChapterPlace = (a: ChapterPlace, b: ChapterPlace): number =>
-  a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name);
+  a.part - b.part || a.volume - b.volume || a.number - b.number || byCodeUnits(a.name, b.name);
 
 export const sortChapterEntries = <T extends { readonly name: string }>(
   entries: readonly T[],

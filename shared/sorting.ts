@@ -78,12 +78,19 @@ const NUMBERED = new RegExp(
 
 export const isNumbered = (name: string): boolean => NUMBERED.test(spelledAlike(name));
 
-/** By their names, folder by folder: first what has no number, then 卷2 before 第三卷 and 卷10. */
+/** 第二部 counts its volumes anew. Those of a work that was not meant to go on are of the first, and never say so. */
+export const LATER_PART = new RegExp(`^第\\s*(?![一1]\\s*部)(${NUMERAL})\\s*部(?!分)`);
+export const partNumber = (name: string): number => numberOf(LATER_PART.exec(name)?.[1] ?? '1');
+
+/** By their names, folder by folder: first what has no number, then 卷2 before 第三卷 and 卷10, and 第二部 behind them. */
 export const inOrderOfNumerals = (paths: readonly string[]): string[] =>
   sortPaths(
     paths,
     (path) => path,
-    (name) => `${isNumbered(name) ? 1 : placeWithoutNumber(name) + 1} ${comparableChapter(name)}`,
+    (name) => {
+      const place = isNumbered(name) ? partNumber(name) : placeWithoutNumber(name) + 1;
+      return `${String(place).padStart(10, '0')} ${comparableChapter(name)}`;
+    },
   );
 
 /** Orders ISO-8601 times: the latest on top, what has no time at the end. */

@@ -23,7 +23,10 @@ test('chapters stand in the order of the work, volume by volume', () => {
   // What stands beside the work is never its latest chapter.
   const beside = ['番外/第1章', '番外/第12章', '第1章', '第2章'];
   const besideVolume = ['卷一/外传/第5章', '卷一/第1章', '卷一/第2章'];
-  for (const names of [runningOn, anew, beside, besideVolume]) {
+  // A finished work goes on with a second part, and its volumes do not say that they are the first.
+  const sequel = ['第一卷/第1章', '第二卷/第2章', '第二部 归灯/第1章', '第二部 归灯/第2章'];
+  const besideFinished = ['已完结/第一卷/第1章', '已完结/第二卷/第2章', '第1章', '第2章'];
+  for (const names of [runningOn, anew, beside, besideVolume, sequel, besideFinished]) {
     const paths = names.map((name) => `稿/${name}.md`).sort();
     expect(namesOf(paths, '稿')).toEqual(names.map((name) => `${name}.md`));
   }
