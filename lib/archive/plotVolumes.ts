@@ -3,6 +3,7 @@ import { numberOf } from '../../shared/numerals';
 import { pathParts } from '../../shared/paths';
 import type { ArchiveSource, PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
 import { simplified } from '../../shared/simplified';
+import { LATER_PART } from '../../shared/sorting';
 import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems, withoutBold } from './headings';
 
@@ -16,7 +17,7 @@ const UNCOUNTED: ReadonlyMap<string, number> = new Map([
 
 /** 卷一 and 第一卷 mark the same volume. 序卷 stands before all that are counted, and 终卷 behind them. */
 const VOLUME_MARKER =
-  /^(?:[案卷]\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*[案卷]|([序终終])卷)/;
+  /^(?:第[^部卷]{1,3}部[\s·_-]*)?(?:[案卷]\s*([0-9一二三四五六七八九十百]+)|第\s*([0-9一二三四五六七八九十百]+)\s*[案卷]|([序终終])卷)/;
 /** The volumes of a detective story may be its cases. Where it has others, a case is part of one. */
 const UNITS = ['案', '卷'];
 /** How the program calls an act, by its volume's number and its own. */
@@ -100,6 +101,8 @@ const partsBelow = ({ source, body = '', children }: HeadingNode): readonly Part
 interface OpenVolume {
   readonly id: string;
   readonly title: string;
+  /** Where the work has a second part, which may count its volumes anew: 第二部. */
+  readonly part: string;
   /** As the author writes it: 卷1 and 卷一 are two volumes, and 第一卷 is whichever there is. */
   readonly marker?: string;
   readonly isEither: boolean;
@@ -142,10 +145,10 @@ function dividedByVolume(nodes: readonly HeadingNode[], size: number): readonly 
 /** Volumes with their acts and documents, from the top headings of all plot documents in order. */
 export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
   const volumes: OpenVolume[] = [];
-  const openVolume = (title: string, isEither: boolean, marker?: string): OpenVolume => {
+  const openVolume = (known: Pick<OpenVolume, 'title' | 'part' | 'isEither' | 'marker'>) => {
     const id = `vol${volumes.length + 1}`;
     const lists = { foreshadows: [], acts: [], docs: [], sections: [], parts: [] };
-    const volume = { id, title, isEither, ...(marker && { marker }), ...lists, hasDocument: false };
+    const volume: OpenVolume = { id, ...known, ...lists, hasDocument: false };
     volumes.push(volume);
     return volume;
   };
@@ -159,10 +162,14 @@ export function toPlotVolumes(headings: readonly HeadingNode[]): PlotVolume[] {
     const isSame = (known: OpenVolume) =>
       known.marker === marker ||
       ((isEither || known.isEither) && volumeNumber(known.title) === volumeNumber(name));
+    const places = [node.source.heading, ...pathParts(node.source.file)];
+    const [part = ''] = places.flatMap((place) => LATER_PART.exec(place)?.[0] ?? []);
+    const areCounted = volumes.some((known) => known.marker);
+    const ofPart = areCounted ? volumes.filter((known) => known.part === part) : volumes;
     const counted = UNCOUNTED.has(marker ?? '') ? `${marker}卷` : `${UNITS[size]}${marker}`;
     const volume =
-      (marker ? volumes.find(isSame) : volumes.at(-1)) ??
-      openVolume(marker ? counted : name, isEither, marker);
+      (marker ? ofPart.find(isSame) : ofPart.at(-1)) ??
+      openVolume({ title: marker ? `${part} ${counted}`.trim() : name, part, isEither, marker });
     for (const { title, body } of node.children) {
       if (simplified(title).includes('伏笔') && body) volume.foreshadows.push(...listItems(body));
     }

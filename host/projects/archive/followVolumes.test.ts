@@ -149,6 +149,21 @@ test.each([
   expect((await volumes())?.[0]?.acts?.[2]?.note).toBe('被诬');
 });
 
+test.each(['第二部/卷一.md', '第二部-卷一.md'])(
+  'the outline %s takes nothing from the first volume of the work',
+  async (path) => {
+    await write({ '大纲/卷一.md': '# 卷一 · 灯灭\n守桥。\n' });
+    await refreshProjectDomain(project.id);
+    await report({ volumes: [{ id: 'vol1', subtitle: '灯灭', goal: '守桥' }] });
+    await write({ [`大纲/${path}`]: '# 卷一 · 归灯\n二十年后。\n' });
+    await refreshProjectDomain(project.id);
+    expect((await volumes())?.map(({ title, subtitle, goal }) => [title, subtitle, goal])).toEqual([
+      ['卷一', '灯灭', '守桥'],
+      ['第二部 卷一', undefined, undefined],
+    ]);
+  },
+);
+
 test('a volume that the agent has read in a table is the same once it has a heading', async () => {
   await write({
     '大纲.md': '# 大纲\n\n| 卷 | 卷名 | 幕 |\n|---|---|---|\n| 第一卷 | 邪月 | 救人 |\n',
