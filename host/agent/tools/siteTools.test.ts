@@ -237,6 +237,21 @@ test('a run is reminded of people whom the archive lacks or takes for others', a
   expect(await hintFor(other)).toBe('');
 });
 
+test('a run is not told what somebody is of whom two documents tell otherwise', async () => {
+  const { id, folderPath } = await createProject({ name: '归灯' });
+  await writeDocuments(folderPath, {
+    '人物库/第一部.md': '# 人物\n## 主角：沈砚\n## 反派：卡恩',
+    '人物库/第二部.md': '# 人物\n## 配角：沈砚',
+  });
+  await refreshProjectDomain(id);
+  const runId = randomUUID();
+  const kind = (name: string) => ({ path: `${ROLES}[${name}]/kind`, value: 'support' });
+  await updateProjectSite(id, runId, edits(kind('沈砚'), kind('卡恩')));
+  await applyPendingProjectSiteUpdate(id, runId, '好了。');
+  const hint = await buildArchiveAuditHint((await readProjectDomain(id)).domain, folderPath);
+  expect(hint).toContain('：归类不符：卡恩 应为反派，档案写成配角。');
+});
+
 test('of a short drama nobody is missed whom the archive has', async () => {
   const { id, folderPath } = await createProject({ name: '协议', scene: 'short-drama' });
   await writeDocuments(folderPath, {

@@ -76,7 +76,13 @@ async function readPeople(root: string, domain: ProjectDomain): Promise<ArchiveR
     entries.map(async ({ relPath }) => ({ path: relPath, text: await documents.read(relPath) })),
   );
   const filled = read.filter(({ text }) => isFilledText(text));
-  return parsePeople(filled, isDrama, domain.told?.roles);
+  const apart = filled.flatMap((document) => parsePeople([document], isDrama));
+  // The lead of the first part may be a teacher in the second: then the documents leave it to the agent.
+  const isLeftOpen = ({ name, kind }: ArchiveRole) =>
+    apart.some((one) => one.name === name && one.kind && one.kind !== kind);
+  return parsePeople(filled, isDrama, domain.told?.roles).map((person) =>
+    isLeftOpen(person) ? { ...person, kind: undefined } : person,
+  );
 }
 
 /** Empty while the archive knows nobody: a new project needs no reminder. */
