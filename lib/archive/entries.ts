@@ -65,7 +65,8 @@ function withRows({ rows, ...table }: MarkdownTable): MarkdownTable {
   return { headers: ['姓名', ...facts], rows: people.map(cellsOf) };
 }
 
-const LIST_MARK = /^([ \t]*)(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
+/** Nobody indents a list further: each level is read again with all below it. */
+const LIST_MARK = /^([ \t]{0,40})(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
 /** A colon in brackets says something of the name before them. */
 const KEY = /^((?:[^：:（(]|[（(][^）)]*[）)])+)[：:]/;
 
