@@ -165,26 +165,26 @@ export function likeness(one: Told, other: Told): number {
 
 /** Finds the only one of these that is most like another. */
 function likestOf<T extends Told>(things: readonly T[]) {
-  // Where all are told of as before, nobody asks.
-  let told:
-    | ReadonlyMap<string, readonly { readonly thing: T; readonly size: number }[]>
-    | undefined;
-  return (other: T): T | undefined => {
-    told ??= groupBy(
+  const read = () =>
+    groupBy(
       things.flatMap((thing) => {
         const words = wordsOf(thing);
-        return Array.from(words, (word) => ({ word, thing, size: words.size }));
+        const one = { thing, size: words.size };
+        return Array.from(words, (word) => ({ word, one }));
       }),
       ({ word }) => word,
     );
+  // Where all are told of as before, nobody asks.
+  let told: ReturnType<typeof read> | undefined;
+  return (other: T): T | undefined => {
+    told ??= read();
     const own = wordsOf(other);
-    const shared = groupBy(
-      Array.from(own, (word) => told?.get(word) ?? []).flat(),
-      ({ thing }) => thing,
-    );
-    const like = Array.from(shared, ([thing, { length, 0: one }]) => ({
+    const shared = new Map<{ readonly thing: T; readonly size: number }, number>();
+    for (const word of own)
+      for (const { one } of told.get(word) ?? []) shared.set(one, (shared.get(one) ?? 0) + 1);
+    const like = Array.from(shared, ([{ thing, size }, count]) => ({
       thing,
-      much: muchOf(length, own.size, one?.size ?? 0),
+      much: muchOf(count, own.size, size),
     }));
     const [first, second] = like.filter(({ much }) => much > 0).sort((a, b) => b.much - a.much);
     return first?.much === second?.much ? undefined : first?.thing;
