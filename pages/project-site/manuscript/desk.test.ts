@@ -63,6 +63,8 @@ test('what the archive knows of a chapter stands beside it, and beside no other 
     { heading: '番外.md', status: undefined, note: '' },
     { heading: '第 1 章', status: 'writing', note: '卷二 · 还伞 · 进行中 · 3 条待审' },
   ]);
+  const untitled = deskChapters(files('正文/卷一/第一章.md', '正文/卷二/第一章.md'), '正文');
+  expect(untitled.map((chapter) => summarize(chapter, notes).note)).toEqual(['卷一', '卷二']);
   expect([...chapters, undefined].map((chapter) => deskTitle(chapter, notes))).toEqual([
     '第 1 章 · 接桨',
     '番外',

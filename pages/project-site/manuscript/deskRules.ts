@@ -4,6 +4,7 @@ import {
   chapterOrder,
   indexEntries,
   readChapterName,
+  shortName,
 } from '../../../lib/chapterFiles';
 import { groupBy } from '../../../shared/groupBy';
 import type {
@@ -33,10 +34,10 @@ export interface DeskChapter {
 export function deskChapters(entries: readonly ProjectFileEntry[], folder: string): DeskChapter[] {
   const paths = entries.filter(({ kind }) => kind === 'file').map(({ path }) => path);
   const ordered = chapterOrder(chapterFiles(paths, folder).map(readChapterName));
-  const numbers = groupBy(ordered, ({ entry }) => entry.number);
+  const called = groupBy(ordered, ({ entry }) => shortName(entry));
   return indexEntries(ordered).map((entry, index) => {
     const { path = '', name = '', volume } = ordered[index] ?? {};
-    const isShared = entry.number > 0 && numbers.get(entry.number)?.length !== 1;
+    const isShared = called.get(shortName(entry))?.length !== 1;
     const { number, title } = entry;
     return { path, name, key: chapterKey(entry), number, title, ...(isShared && { volume }) };
   });
