@@ -229,6 +229,22 @@ test('volumes keep their acts when the outline of headings becomes a list', asyn
   }
 });
 
+test('acts stay in the volumes that the agent has made of an outline', async () => {
+  await write({ '大纲.md': '# 大纲\n## 灯灭\n- 下船：遇雾\n## 归灯\n- 回乡：见人\n' });
+  await refreshProjectDomain(project.id);
+  const part = (id: string, title: string, act: string, note: string) => ({
+    id,
+    title,
+    acts: [{ id: `${id}-act1`, title: act, note }],
+  });
+  await report({
+    volumes: [part('vol1', '第一部', '下船', '遇雾'), part('vol2', '第二部', '回乡', '见人')],
+  });
+  await rescanProjectDomain(project.id);
+  const known = (await volumes())?.map(({ acts = [] }) => acts.map(({ title }) => title));
+  expect(known).toEqual([[], ['下船'], ['回乡']]);
+});
+
 test('acts that the agent has made of lines go along with these, and with the heading above them', async () => {
   const lay = (...parts: readonly string[]) =>
     write({ '大纲.md': `# 大纲\n${parts.map((part) => `## ${part}\n`).join('')}` });

@@ -93,7 +93,10 @@ function find(
   const knownByWords = knowAgain<Known>([...called.values()], others);
   return now.map((thing) => {
     const { former, row } = known.get(thing) ?? knownByWords.get(called.get(thing) ?? thing) ?? {};
-    return { thing, ...(former && { former }), ...(row !== undefined && { row }) };
+    // An act of which the agent has told first stays in the volume where it has put that.
+    const isNew = former && !toldOnce.has(former.key);
+    const was = isNew ? { ...former, within: thing.within } : former;
+    return { thing, ...(was && { former: was }), ...(row !== undefined && { row }) };
   });
 }
 
