@@ -1,5 +1,6 @@
 import { chmod, open, rename, rm, writeFile } from 'node:fs/promises';
 import type { Readable } from 'node:stream';
+import { onceReleased } from './onceReleased';
 
 /** A stream is never held whole. */
 type Content = string | Uint8Array | Readable;
@@ -7,21 +8,12 @@ type Content = string | Uint8Array | Readable;
 /** Asked in the last moment: while a text is being written, somebody else may write as well. */
 type MayReplace = () => Promise<boolean>;
 
-/** On Windows, a virus scanner or an indexer may hold the old file for a moment. */
-async function renameOver(from: string, to: string, mayReplace: MayReplace): Promise<boolean> {
-  for (let wait = 10; ; wait *= 2) {
-    try {
-      if (!(await mayReplace())) return false;
-      await rename(from, to);
-      return true;
-    } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException;
-      const isHeld = process.platform === 'win32' && ['EACCES', 'EBUSY', 'EPERM'].includes(code);
-      if (!isHeld || wait > 1000) throw error;
-      await new Promise((resolve) => setTimeout(resolve, wait));
-    }
-  }
-}
+const renameOver = (from: string, to: string, mayReplace: MayReplace): Promise<boolean> =>
+  onceReleased(async () => {
+    if (!(await mayReplace())) return false;
+    await rename(from, to);
+    return true;
+  });
 
 /** Some network and cloud disks know neither flushing nor modes; a save must not fail for that. */
 async function ifSupported(work: Promise<void>): Promise<void> {

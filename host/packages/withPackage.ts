@@ -66,6 +66,6 @@ export async function withPackage<T>(
     });
     return await use(await findRoot(top, source), temporary);
   } finally {
-    await rm(temporary, { recursive: true, force: true });
+    await rm(temporary, { recursive: true, force: true }).catch(() => {});
   }
 }

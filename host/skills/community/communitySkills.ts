@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { SkillRecord } from '../../../shared/records/skill';
 import { note } from '../../devLog';
 import { makeFolder } from '../../disk/makeFolder';
+import { renameFolder } from '../../disk/onceReleased';
 import { explained } from '../../disk/refusals';
 import { type ResolvedSkill, readSkillFromDirectory } from '../skillFolder';
 import { type CommunityOffer, checkCommunityId, readCatalogue } from './communityCatalogue';
@@ -89,7 +90,7 @@ async function takeOver(offer: CommunityOffer, folder: string, tags: readonly st
   };
   try {
     await makeFolder(dirname(path));
-    await rename(folder, path);
+    await renameFolder(folder, path);
     const installs = await readCommunityIndex();
     await writeCommunityIndex(new Map(installs).set(id, { directory, record }));
   } catch (error) {

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { rename, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillInstallInput } from '../../../shared/records/userSkill';
 import { note } from '../../devLog';
+import { renameFolder } from '../../disk/onceReleased';
 import { copySkillDirectory } from './copyPackage';
 import { changeDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
@@ -41,7 +42,7 @@ async function addRevision(
     await copySkillDirectory(source, unfinished);
     const { digest } = await inspectSkillPackage(unfinished);
     if (digest !== skill.digest) throw new Error('安装内容发生变化，请重试。');
-    await rename(unfinished, folder);
+    await renameFolder(unfinished, folder);
     await writeUserSkills({ ...skills, [skill.id]: skill });
   } catch (error) {
     for (const path of [unfinished, folder]) await rm(path, { recursive: true, force: true });

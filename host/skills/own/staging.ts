@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { stripFrontMatter } from '../../../lib/frontMatter';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
@@ -12,6 +12,7 @@ import type {
 import { isMostlyIn } from '../../../shared/textLikeness';
 import { note } from '../../devLog';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { renameFolder } from '../../disk/onceReleased';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
 import { readDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
@@ -136,8 +137,8 @@ export async function restage(token: string, source: string): Promise<void> {
     preview: { ...fresh, token },
   });
   const former = stagingFolder(randomUUID());
-  await rename(stagingFolder(token), former);
-  await rename(stagingFolder(fresh.token), stagingFolder(token));
+  await renameFolder(stagingFolder(token), former);
+  await renameFolder(stagingFolder(fresh.token), stagingFolder(token));
   await rm(former, { recursive: true, force: true });
 }
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { cp, readdir, rename, rm } from 'node:fs/promises';
+import { cp, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RemoteSkillInstallResult } from '../../../shared/records/skillCatalogue';
 import { note } from '../../devLog';
 import { makeFolder } from '../../disk/makeFolder';
+import { renameFolder } from '../../disk/onceReleased';
 import { explained } from '../../disk/refusals';
 import { withPackage } from '../../packages/withPackage';
 import { readProjectIndex } from '../../projects/projectIndex';
@@ -48,13 +49,14 @@ async function putInPlace(root: string, id: string, version: string): Promise<vo
   await makeFolder(folder);
   try {
     await cp(root, beside, { recursive: true });
-    await rename(target, old).catch(() => {});
-    await rename(beside, target).catch(async (error) => {
-      await rename(old, target).catch(() => {});
+    await renameFolder(target, old).catch(() => {});
+    await renameFolder(beside, target).catch(async (error) => {
+      await renameFolder(old, target).catch(() => {});
       throw error;
     });
   } finally {
-    await Promise.all([beside, old].map((path) => rm(path, { recursive: true, force: true })));
+    const remains = [beside, old].map((path) => rm(path, { recursive: true, force: true }));
+    await Promise.allSettled(remains);
   }
 }
 
