@@ -1,9 +1,11 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type CodexTurnInput, executeCodex } from './executeCodex';
+import { endProcessTree } from './processes';
 
 /** Stands in for the agent program: says what its prompt tells it to, or does as its model is named. */
 const PROGRAM = `#!${process.execPath}
@@ -155,6 +157,19 @@ test('a failing listener ends the program, its cut-off commands too, and names t
   await expect(ending).rejects.toThrow('磁盘已满');
   // Gone, or waiting for the system to bury it.
   expect(spawnSync('ps', ['-o', 'stat=', '-p', `${command}`]).stdout.toString()).toMatch(/^(Z|$)/);
+});
+
+test('a program of Windows ends, though what should end it does not start', async () => {
+  const { platform } = process;
+  const program = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)']);
+  const ended = once(program, 'exit');
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  try {
+    await endProcessTree(program.pid ?? 0);
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+  }
+  expect(await ended).toEqual([null, 'SIGKILL']);
 });
 
 test('a turn that was stopped before it began starts nothing', async () => {

@@ -1,13 +1,18 @@
 import { execFile, spawnSync } from 'node:child_process';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { profileRoot } from './instructions';
 
 const run = promisify(execFile);
 const MOST_OUTPUT = 64 * 1024 * 1024;
 
+/** A program of Windows by its place: on some machines PATH has lost the system's own folder. */
+const systemProgram = (name: string): string =>
+  join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', `${name}.exe`);
+
 /** Ends a program of Windows with all that it started, without a console window for the author. */
 const taskkill = (root: number) =>
-  ['taskkill', ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
+  [systemProgram('taskkill'), ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
 
 /** A program and all that it started, itself first. */
 export async function processTreeOf(root: number): Promise<number[]> {
@@ -34,7 +39,8 @@ export function killAll(processes: readonly number[]): void {
 /** Ends a program and everything that it started, without asking. */
 export async function endProcessTree(root: number): Promise<void> {
   if (process.platform === 'win32') {
-    await run(...taskkill(root)).catch(() => {});
+    // What goes on is paid for: it ends at least itself.
+    await run(...taskkill(root)).catch(() => killAll([root]));
   } else {
     killAll(await processTreeOf(root).catch(() => [root]));
   }
@@ -43,15 +49,18 @@ export async function endProcessTree(root: number): Promise<void> {
 /** For a host that ends at once and can wait for nothing: the program ends its commands itself. */
 export function endWithHost(root: number): void {
   // There it would end alone, and leave its commands behind.
-  if (process.platform === 'win32') spawnSync(...taskkill(root));
-  else process.kill(root, 'SIGINT');
+  if (process.platform === 'win32') {
+    if (spawnSync(...taskkill(root)).status !== 0) killAll([root]);
+  } else process.kill(root, 'SIGINT');
 }
 
 /** Whether a number is still that of the agent program: another one may have it by now. */
 export async function isAgentProgram(pid: number): Promise<boolean> {
   const asked =
     process.platform === 'win32'
-      ? run('tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], { windowsHide: true })
+      ? run(systemProgram('tasklist'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], {
+          windowsHide: true,
+        })
       : run('ps', ['-p', `${pid}`, '-o', 'comm=']);
   const { stdout } = await asked.catch(() => ({ stdout: '' }));
   return stdout.includes('codex');
