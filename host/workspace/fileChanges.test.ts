@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../shared/records/file';
@@ -57,6 +57,15 @@ test('of a half undone reply both halves are known by their files', async () => 
   await lay({ '我.md': '我的', '书.bin': null });
   await revertProjectFileChanges(project.id, changes);
   expect((await revertedPaths(changes)).sort()).toEqual(['删.md', '改.md', '新.md']);
+});
+
+test('where a disk ignores letter case, a renamed document is known by the name that it bears', async () => {
+  const changes = await changesOf({ 'EP1.md': '雾' }, { 'EP1.md': null, 'ep1.md': '雾' });
+  await symlink(at('ep1.md'), at('EP1.md'));
+  expect(await revertedPaths(changes)).toEqual([]);
+  await rename(at('ep1.md'), at('EP1.md'));
+  await symlink(at('EP1.md'), at('ep1.md'));
+  expect((await revertedPaths(changes)).sort()).toEqual(['EP1.md', 'ep1.md']);
 });
 
 const long = '长'.repeat(100_000);

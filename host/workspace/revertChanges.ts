@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { readdir, readFile, rm, rmdir, stat } from 'node:fs/promises';
+import { readdir, readFile, realpath, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { joinTexts } from '../../shared/joinTexts';
@@ -169,6 +169,9 @@ async function isReverted(
   path: string,
   change: ProjectFileChange,
 ): Promise<boolean> {
+  // Where a disk takes A.md and a.md for one file, it is there by both names, and bears one.
+  const real = await realpath(path).catch(() => path);
+  if (real !== path && real.toLowerCase() === path.toLowerCase()) return change.action === 'create';
   const after = await contentAfter(projectId, change);
   if (change.action === 'create' && (await isFolder(path))) return after !== undefined;
   if (await refuseApply(path, change, after)) return false;
