@@ -225,6 +225,7 @@ test('the program gets its configuration, its thread and an environment of its o
   expect(env).toMatchObject({
     HOME: home,
     CODEX_HOME: home,
+    NO_PROXY: '127.0.0.1',
     INKLOOM_RUN_TOKEN: 'run-secret',
     INKLOOM_MCP_TOKEN: 'tool-secret',
   });
