@@ -133,12 +133,15 @@ export const pagePreferences = {
 };
 
 export function createWindow(options: { readonly show?: false } = {}): Window {
+  const { screen } = desktop;
+  const { workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
   const window = new desktop.BrowserWindow({
     ...options,
     width: 1360,
     height: 900,
-    minWidth: 1120,
-    minHeight: 720,
+    // On a small screen whose system draws everything larger, the rest would lie below the taskbar.
+    minWidth: Math.min(1120, workArea.width),
+    minHeight: Math.min(720, workArea.height),
     title: 'Inkloom',
     icon: getAppIconPath(),
     backgroundColor: '#15100e',

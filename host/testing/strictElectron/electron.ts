@@ -211,7 +211,8 @@ function openWindow(options: BrowserWindowConstructorOptions = {}) {
   checkOptions('BrowserWindowConstructorOptions', options);
   checkOptions('WebPreferences', options.webPreferences);
   checkDialogs(options.webPreferences);
-  const { width = 800, height = 600, icon, webPreferences } = options;
+  const { width = 800, height = 600, minHeight = 0, icon, webPreferences } = options;
+  if (minHeight > workArea.height) refusals.add('The window reaches below the taskbar');
   const { preload = '' } = webPreferences ?? {};
   for (const path of [icon, preload]) {
     if (typeof path === 'string' && !existsSync(path)) refusals.add(`${path} is missing`);
@@ -276,7 +277,8 @@ function createItem(item: MenuItemConstructorOptions): object {
   return { ...item, submenu: items.map(createItem) };
 }
 
-const workArea = { x: 0, y: 25, width: 1440, height: 875 };
+/** As on a laptop whose system draws everything at 150 %. */
+const workArea = { x: 0, y: 0, width: 1280, height: 672 };
 
 export const electron = {
   app,
