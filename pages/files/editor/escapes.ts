@@ -40,7 +40,16 @@ function plainLines(text: string, references: string, kit: MarkdownKit) {
       .join('\n');
 }
 
-const written = new WeakMap<Node, { readonly references: string; readonly text: string }>();
+const written = new WeakMap<
+  Node,
+  { readonly references: string; readonly own: string; readonly text: string }
+>();
+
+/** Beside another list the kit takes another sign. */
+function writeBelow(above: Node, block: Node, kit: MarkdownKit): string {
+  const both = kit.write([above, block]);
+  return both.slice(kit.write([above]).length).trimStart();
+}
 
 /**
  * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would
@@ -52,19 +61,20 @@ export function writePlain(blocks: readonly Node[], references: string, kit: Mar
   if (blocks.length === 1) return inPlainLines(all);
   const writeBlock = (block: Node, own: string): string => {
     const known = written.get(block);
-    if (known?.references === references) return known.text;
+    if (known?.references === references && known.own === own) return known.text;
     const plain = inPlainLines(own);
     const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
     const text = isSaid ? plain : own;
-    written.set(block, { references, text });
+    written.set(block, { references, own, text });
     return text;
   };
   let text = '';
   let at = 0;
-  for (const block of blocks) {
-    const own = kit.write([block]);
+  for (const [i, block] of blocks.entries()) {
+    const above = blocks[i - 1];
+    const alone = kit.write([block]);
+    const own = above && !all.includes(alone, at) ? writeBelow(above, block, kit) : alone;
     const start = all.indexOf(own, at);
-    // Beside another list the kit may take another sign.
     if (start < 0) continue;
     text += all.slice(at, start) + writeBlock(block, own);
     at = start + own.length;
