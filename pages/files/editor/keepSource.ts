@@ -10,6 +10,7 @@ import {
   hasBlankLine,
 } from './edits';
 import { writePlain } from './escapes';
+import { withOwnIndent } from './listIndent';
 import type { MarkdownKit, Places, Span } from './markdownKit';
 import { NO_NOTE, says } from './meaning';
 import { overlay } from './overlay';
@@ -144,16 +145,21 @@ function waysToWrite(
   const overlays = (
     { before, after }: Pick<Edit, 'before' | 'after'>,
     source = own,
-  ): readonly Way[] =>
-    [
-      () => overlay(source, plain(before), withPastedText(after, plain), 'inserted first'),
-      () => overlay(source, plain(before), plain(after), 'inserted last'),
-      () => overlay(source, write(before), write(after), 'inserted first'),
+    manner = (text: string) => text,
+  ): readonly Way[] => {
+    const inManner = (blocks: readonly Node[]) => manner(plain(blocks));
+    return [
+      () => overlay(source, inManner(before), withPastedText(after, inManner), 'inserted first'),
+      () => overlay(source, inManner(before), inManner(after), 'inserted last'),
+      () => overlay(source, manner(write(before)), manner(write(after)), 'inserted first'),
     ].map((way) => ({ blocks: after, write: way }));
+  };
+  const withIndent = withOwnIndent(own);
   const addresses = withPlainAddresses(edit.before, edit.after);
   const named = withNamedReferences(own, references);
   return [
     ...(addresses ? overlays(addresses) : []),
+    ...(withIndent ? overlays(edit, own, withIndent) : []),
     ...overlays(edit),
     ...(named
       ? overlays(edit, named.text).map(({ blocks, write }) => ({
