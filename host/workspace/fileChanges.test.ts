@@ -554,6 +554,7 @@ test('a long text, a foreign document and a picture that an agent changed or del
   const bytes = Buffer.from([80, 75, 0, 1]);
   const before = { '全书.txt': long, '书.docx': bytes, '旧稿.txt': gbk, '封面.png': gbk };
   const after = { '全书.txt': `${long}。`, '书.docx': null, '旧稿.txt': '雾渡', '封面.png': null };
+  await lay({ '0 参考/图鉴.pdf': Buffer.alloc(32 * 1024 * 1024) });
   await lay(before);
   const files = await followProjectFiles(project, at('../files-before'));
   await lay(after);

@@ -27,7 +27,10 @@ export async function copyLongOriginals(
   let room = MOST_BYTES;
   const files = [...snapshot].filter(([, digest]) => digest && !digest.text);
   const isLast = ([path]: (typeof files)[number]) => Number(isImagePath(path));
-  for (const [path, digest] of files.sort((a, b) => isLast(a) - isLast(b))) {
+  const ageOf = ([, digest]: (typeof files)[number]) => -(digest?.mtimeMs ?? 0);
+  // Old copies and reference books may fill all the room, and the volume in work is what an agent writes to.
+  files.sort((a, b) => isLast(a) - isLast(b) || ageOf(a) - ageOf(b));
+  for (const [path, digest] of files) {
     if (!digest || digest.size > room) continue;
     room -= digest.size;
     const copy = () =>
