@@ -134,6 +134,14 @@ function refuseGarbage(fileName, text) {
   );
 }
 
+/** Only TXT files can be chosen, so some authors give that name to a Word document. */
+function refuseDocument(fileName, bytes) {
+  if (bytes.subarray(0, 4).toString('latin1') !== 'PK\x03\x04') return;
+  throw new Error(
+    `「${fileName}」不是 TXT，只是改了扩展名的 Word 文档或压缩包。请改回原来的扩展名，打开后另存为“纯文本”，再重新上传。`,
+  );
+}
+
 const sha256 = (data) => createHash('sha256').update(data).digest('hex');
 
 /** One entry for each input, in order; a text that came before is only named. */
@@ -151,6 +159,7 @@ function readInputs(paths) {
     const input = { assetId, fileName, filePath: resolve(path), stem, hash, twin: seen.get(hash) };
     if (!input.twin) {
       seen.set(hash, input);
+      refuseDocument(fileName, bytes);
       const text = decode(bytes).replaceAll('\0', '');
       refuseGarbage(fileName, text);
       input.lines = (text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text).split('\n');
