@@ -10,10 +10,11 @@ import {
 /** So many files are read at once, however many there are. */
 export const MAX_READ_CONCURRENCY = 8;
 
+/** RTF is text as well, but mostly of signs that its author never wrote. */
 const BINARY_EXTENSIONS: ReadonlySet<string> = new Set(
   `png jpg jpeg gif webp bmp ico icns avif svg tif tiff heic psd ai sketch
    mp3 wav m4a aac flac ogg opus mp4 mov avi mkv webm wmv flv m4v
-   zip rar 7z gz tar bz2 xz pdf doc docx xls xlsx ppt pptx
+   zip rar 7z gz tar bz2 xz pdf doc docx rtf xls xlsx ppt pptx
    exe dll so dylib bin node dat db sqlite sqlite3 woff woff2 ttf otf eot`.split(/\s+/),
 );
 

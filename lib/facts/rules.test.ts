@@ -125,7 +125,8 @@ test.each([
 });
 
 test('copies of reference books and files without a time tell nothing of a work', () => {
-  expect(['拆书参考/河/人物.md', '正文/第1章.md'].map(isCounted)).toEqual([false, true]);
+  const paths = ['拆书参考/河/人物.md', '正文/第1章.rtf', '正文/第1章.md'];
+  expect(paths.map(isCounted)).toEqual([false, false, true]);
   const files = [Date.UTC(1980), Date.UTC(2026, 4, 1)].map((modifiedAt) => ({ modifiedAt }));
   expect(daysByOldestFile(files, '2026-05-03')).toEqual([{ source: '最早文件时间', days: 3 }]);
   expect(daysByOldestFile(files.slice(0, 1), '2026-05-03')).toEqual([]);
