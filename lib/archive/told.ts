@@ -56,6 +56,21 @@ function ruleIn(rule: WorldRule, below?: string): Told {
   };
 }
 
+/** All acts, each by what finds it: an agent may give those of every volume the same ids, or none. */
+export function actsIn(volumes: readonly PlotVolume[]) {
+  const all = volumes.flatMap(({ id, title = '', acts = [] }) =>
+    acts.map((act) => ({ act, within: id ?? title, key: act.id ?? act.title ?? '' })),
+  );
+  const alike = groupBy(all, ({ key }) => key);
+  return all.map((one) => {
+    const { act, within, key } = one;
+    const others = alike.get(key) ?? [];
+    if (others.length === 1) return one;
+    const number = others.filter((other) => other.within === within).indexOf(one);
+    return { act, within, key: `${within} ${key}${number > 0 ? ` ${number + 1}` : ''}` };
+  });
+}
+
 export const inEachList = <T>(find: (list: keyof ToldThings) => T) => ({
   roles: find('roles'),
   rules: find('rules'),
@@ -93,15 +108,13 @@ export function thingsIn(archive: ProjectArchive): ToldThings {
       ...(rule.subrules ?? []).map((part) => ruleIn(part, rule.title)),
     ]),
     volumes: volumes.map(volumeIn),
-    acts: volumes.flatMap(({ id, acts = [] }) =>
-      acts.map((act) => ({
-        key: act.id,
-        name: actName(act),
-        ...(act.note && { trait: act.note }),
-        source: act.source,
-        within: id,
-      })),
-    ),
+    acts: actsIn(volumes).map(({ act, within, key }) => ({
+      key,
+      name: actName(act),
+      ...(act.note && { trait: act.note }),
+      source: act.source,
+      within,
+    })),
   };
   read.set(archive, things);
   return things;

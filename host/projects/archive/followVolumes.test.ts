@@ -80,10 +80,14 @@ test('acts of which only the agent tells go along in the outline of the whole wo
   ]);
 });
 
-test('each volume keeps its own acts though all call them alike', async () => {
+test.each([
+  ['each has an id', (volume: string, title: string) => ({ id: `${volume}-${title}` })],
+  ['only those of one volume have different ids', (_: string, title: string) => ({ id: title })],
+  ['none has an id', () => ({})],
+])('each volume keeps its own acts though all call them alike, where %s', async (_, idOf) => {
   const acts = '## 起\n略。\n## 合\n略。\n';
   const tellOf = (id: string) => {
-    const value = ['起', '合'].map((title) => ({ id: `${id}-${title}`, title, note: id }));
+    const value = ['起', '合'].map((title) => ({ ...idOf(id, title), title, note: id }));
     return edit({ path: `/archive/plot/volumes[${id}]/acts`, value });
   };
   await write({

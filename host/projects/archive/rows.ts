@@ -1,5 +1,6 @@
 import { inOrderOfNumbers } from '../../../lib/archive/plotVolumes';
 import { inPlainList, withPartsBelow } from '../../../lib/archive/ruleParts';
+import { actsIn } from '../../../lib/archive/told';
 import { groupBy } from '../../../shared/groupBy';
 import type {
   ArchiveRole,
@@ -26,18 +27,12 @@ export function rowsIn({
   plot,
 }: ProjectArchive): Readonly<Record<List, readonly Row[]>> {
   // One that only the agent tells of may have no id.
-  const numbered = <T extends PlotVolume | PlotAct>(row: T) => ({
-    ...row,
-    key: row.id ?? row.title ?? '',
-  });
-  const volumes = (plot?.volumes ?? []).map(numbered);
+  const volumes = (plot?.volumes ?? []).map((row) => ({ ...row, key: row.id ?? row.title ?? '' }));
   return {
     roles: (characters?.roles ?? []).map((row) => ({ ...row, key: row.name })),
     rules: inPlainList(settings?.rules).map((row) => ({ ...row, key: row.title })),
     volumes: volumes.map(({ acts: _, ...row }) => row),
-    acts: volumes.flatMap(({ key, acts = [] }) =>
-      acts.map((row) => ({ ...numbered(row), within: key })),
-    ),
+    acts: actsIn(plot?.volumes ?? []).map(({ act, within, key }) => ({ ...act, within, key })),
   };
 }
 
