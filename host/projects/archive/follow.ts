@@ -105,10 +105,16 @@ function findGone(look: Look): ReadonlySet<string | undefined> {
   return gone;
 }
 
+/** Finds them by their keys, each once: a document may have two sections 备注. */
+function eachOnce<T>(all: readonly T[], keyOf: (one: T) => string | undefined) {
+  const left = groupBy(all, keyOf);
+  return (key: string): T | undefined => left.get(key)?.shift();
+}
+
 /** The rows that stay, by the names that they have from now on. */
 function followRows(look: Look, list: List, gone: ReadonlySet<unknown>): readonly Row[] {
   const rows = look.rows[list];
-  const known = new Map(look.met[list].toReversed().map((one) => [one.row, one]));
+  const take = eachOnce(look.met[list], ({ row }) => row);
   const renamed = new Map(
     look.met[list].flatMap(({ row, key }) => (row && row !== key ? [[row, key] as const] : [])),
   );
@@ -123,7 +129,7 @@ function followRows(look: Look, list: List, gone: ReadonlySet<unknown>): readonl
     // A report may have told of somebody by the new name already. Else somebody who has gone had the same.
     const isDouble = given.has(row.key) && !renamed.has(row.key);
     if (gone.has(row.key) || isDouble) return [];
-    const one = known.get(row.key);
+    const one = take(row.key);
     const key = nameNow(row.key);
     const reported = key === row.key || renamed.has(key) ? undefined : reports.get(key);
     const now = one ? sayAnew(look, list, row, one) : row;
@@ -184,13 +190,13 @@ function settle(rows: readonly Row[]): readonly Row[] {
 function followList(look: Look, list: List, gone: ReadonlySet<unknown>): readonly Row[] {
   const { isOwn, met, moveAlong } = look;
   const standing = followRows(look, list, gone);
-  const whole = new Map(standing.map((row) => [row.key, row]));
-  for (const one of findComing(look, list, standing)) {
+  const coming = findComing(look, list, standing).map((one): Row => {
     const { former, key } = one;
     const back = former?.dropped && moveAlong({ ...former.dropped, key });
-    whole.set(key, { ...(back ? sayAnew(look, list, back, one) : saidNow(list, one).now), key });
-  }
-  const present = met[list].flatMap(({ key }) => whole.get(key) ?? []);
+    return { ...(back ? sayAnew(look, list, back, one) : saidNow(list, one).now), key };
+  });
+  const take = eachOnce([...standing, ...coming], ({ key }) => key);
+  const present = met[list].flatMap(({ key }) => take(key) ?? []);
   const shown = new Set(present);
   const find = (known: ReadonlySet<Row>) => (row: Row) => (known.has(row) ? row : undefined);
   if (!isOwn && list !== 'acts') return insertRows(standing, present, find(new Set(standing)));

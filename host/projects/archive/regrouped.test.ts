@@ -110,6 +110,14 @@ test('a new section stands beside those of which the agent has made rules', asyn
   expect(await rules()).toEqual(['客栈 设定/设定.md', '房间 设定/设定.md']);
 });
 
+test('two sections of one name stay two, each with its own text', async () => {
+  for (const look of [1, 2, 3]) {
+    await lay({ '设定/盐.md': '# 盐\n## 备注\n先煮。\n## 备注\n再晒。\n' });
+    const [rule] = (await archive())?.settings?.rules ?? [];
+    expect([look, rule?.subrules?.map(({ note }) => note)]).toEqual([look, ['先煮。', '再晒。']]);
+  }
+});
+
 test('a rule that loses its last part has none', async () => {
   await lay({ '设定/法术.md': magic(moon) });
   await lay({ '设定/法术.md': magic() });
