@@ -16,9 +16,12 @@ export const placeKey = (source?: ArchiveSource) => source && `${source.file}#${
 /** More facts than these need not be known of something to tell what it is. */
 const TELLING_FACTS = 20;
 
+/** What parts the facts of a text. */
+export const FACT_BREAK = /[\s，。；,;]+/;
+
 /** What texts say, each fact in a line of its own. Ranks and votes change each time, and tell nobody from others. */
 export function factsIn(texts: readonly string[]): string {
-  const facts = texts.flatMap((text) => text.split(/[\s，。；,;]+/));
+  const facts = texts.flatMap((text) => text.split(FACT_BREAK));
   return [...new Set(facts)]
     .filter((fact) => fact.length > 1 && !/^[0-9]+$/.test(fact))
     .slice(0, TELLING_FACTS)

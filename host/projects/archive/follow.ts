@@ -1,6 +1,6 @@
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import { readTitle, titleBelow } from '../../../lib/archive/ruleParts';
-import { inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
+import { FACT_BREAK, inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
 import { groupBy } from '../../../shared/groupBy';
 import type { ArchiveSource, ProjectDomain, Told } from '../../../shared/records/archive';
 import { renameForOthers } from './archivePaths';
@@ -47,9 +47,11 @@ function saidNow(list: List, { thing, former, read }: Met, row?: Row) {
   );
   // Where a table said it, their texts may still do so, or "沈柔（真千金）".
   const told = [thing.facts, ...(thing.aliases ?? [])].join('\n');
-  const still = repeated.filter(
-    (member) => member === 'kind' || told.includes(String(row?.[member])),
-  );
+  const isStillSaid = (text: unknown) =>
+    String(text)
+      .split(FACT_BREAK)
+      .every((fact) => told.includes(fact));
+  const still = repeated.filter((member) => member === 'kind' || isStillSaid(row?.[member]));
   const now: Row = {
     ...Object.fromEntries(still.map((member) => [member, row?.[member]])),
     ...said,

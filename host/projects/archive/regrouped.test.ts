@@ -292,6 +292,7 @@ test.each([
 test.each([
   ['船长', '# 沈砚\n- 性格：话少\n\n沈砚是渡鸦号的船长。\n'],
   ['真少爷', '# 沈砚（真少爷）\n- 性格：话少\n'],
+  ['渡鸦号的船长，识海图。', '# 沈砚\n渡鸦号的船长，识海图。话少。\n'],
 ])('the position %s that is still told otherwise is not struck', async (title, text) => {
   await lay({ '人物/沈砚.md': `# 沈砚\n- 身份：${title}\n- 性格：话少\n` });
   await lay({ '人物/沈砚.md': text });
