@@ -249,6 +249,23 @@ test('acts stay in the volumes that the agent has made of an outline', async () 
   expect(known).toEqual([[], ['下船'], ['回乡']]);
 });
 
+test('an outline that lists the volumes has none of their acts, also beside the outline of one', async () => {
+  await write({
+    '大纲/总纲.md': '# 总纲\n- 第一卷 青口\n  - 起：欠课\n- 第二卷 运河\n  - 起：开船\n',
+    '大纲/卷2.md': '# 第二卷 运河\n## 起\n开船。\n',
+  });
+  await refreshProjectDomain(project.id);
+  const part = (id: string, title: string) => ({
+    id,
+    title,
+    acts: [{ id: `${id}-a`, title: '起' }],
+  });
+  await report({ volumes: [part('vol1', '第一卷'), part('vol2', '第二卷')] });
+  await rescanProjectDomain(project.id);
+  const known = (await volumes())?.map(({ id, acts = [] }) => [id, ...acts.map((act) => act.id)]);
+  expect(known).toEqual([['vol0'], ['vol1', 'vol1-a'], ['vol2', 'vol2-a']]);
+});
+
 test('acts that the agent has made of lines go along with these, and with the heading above them', async () => {
   const lay = (...parts: readonly string[]) =>
     write({ '大纲.md': `# 大纲\n${parts.map((part) => `## ${part}\n`).join('')}` });

@@ -17,13 +17,11 @@ function findTold(acts: readonly Told[]) {
 
 const actIn = (part: PlotAct): Told => ({ key: part.id, name: actName(part), trait: part.note });
 
-/** Whether there is only an outline that lists the volumes of the archive: it is none of them. */
-function isListOf(volumes: readonly PlotVolume[], known: readonly PlotVolume[] = []): boolean {
-  const isNumbered = ({ title }: Partial<PlotVolume>) => volumeNumber(title) !== undefined;
-  const [outline, ...others] = volumes;
-  const isAlone = outline && others.length === 0 && !isNumbered(outline);
-  return isAlone === true && known.some(isNumbered) && (outline.outline ?? []).some(isNumbered);
-}
+const isNumbered = ({ title }: Partial<PlotVolume>) => volumeNumber(title) !== undefined;
+
+/** Whether an outline lists volumes while the archive has some: it is none of them, and their acts are not its own. */
+const isList = (volume: PlotVolume, known: readonly PlotVolume[] = []): boolean =>
+  !isNumbered(volume) && known.some(isNumbered) && (volume.outline ?? []).some(isNumbered);
 
 /**
  * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and once it has
@@ -38,7 +36,9 @@ export function withOutlinedActs(
     ...documents,
     plot: { ...documents.plot, volumes: read },
   });
-  if (isListOf(volumes, archive.plot?.volumes)) return withVolumes([]);
+  const [outline, ...others] = volumes;
+  const isAlone = outline && others.length === 0;
+  if (isAlone && isList(outline, archive.plot?.volumes)) return withVolumes([]);
   const before = told?.acts ?? [];
   const rows = thingsIn(archive).acts;
   if (before.length + rows.length === 0) return documents;
@@ -55,7 +55,7 @@ export function withOutlinedActs(
     (part.source?.heading === part.title || places.has(placeKey(part.source)));
   const read = volumes.map((volume) => {
     const { id, outline = [], acts = [] } = volume;
-    if (acts.length > 0) return volume;
+    if (acts.length > 0 || isList(volume, archive.plot?.volumes)) return volume;
     // A line may be the text of an act that has a heading, or speak of it.
     const texts = new Set(outline.map(({ note }) => note));
     const isAct = (part: PlotAct) =>
