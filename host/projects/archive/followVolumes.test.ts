@@ -168,6 +168,19 @@ test.each(['第二部/卷一.md', '第二部-卷一.md'])(
   },
 );
 
+test('the plan of a second part leaves room for the first volume', async () => {
+  await write({
+    '大纲/总纲.md': '# 总纲\n还债。\n',
+    '大纲/卷二.md': '# 卷二 · 运河\n开船。\n',
+    '大纲/第二部.md': '# 第二部 海路\n出海。\n',
+  });
+  await refreshProjectDomain(project.id);
+  await report({ volumes: [{ id: 'vol1', title: '第一卷', goal: '欠课' }] });
+  await rescanProjectDomain(project.id);
+  const known = (await volumes())?.map(({ title, goal = '' }) => `${title} ${goal}`.trim());
+  expect(known?.sort()).toEqual(['卷二', '总纲', '第一卷 欠课', '第二部 海路']);
+});
+
 test('a volume that the agent has read in a table is the same once it has a heading', async () => {
   await write({
     '大纲.md': '# 大纲\n\n| 卷 | 卷名 | 幕 |\n|---|---|---|\n| 第一卷 | 邪月 | 救人 |\n',

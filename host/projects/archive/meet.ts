@@ -1,5 +1,5 @@
 import { inOneWriting } from '../../../lib/archive/oneWriting';
-import { volumeNumberAt } from '../../../lib/archive/plotVolumes';
+import { FINAL_VOLUME, volumeNumberAt } from '../../../lib/archive/plotVolumes';
 import { readTitle, titleBelow } from '../../../lib/archive/ruleParts';
 import { knowAgain, placeKey, thingsIn } from '../../../lib/archive/told';
 import { groupBy } from '../../../shared/groupBy';
@@ -144,7 +144,8 @@ function numbered(
         ['vol', volumeNumberAt(source) ?? 0];
     const own = `${prefix}${number}`;
     const known = row ?? (rows.has(own) && !taken.has(own) ? own : former?.key);
-    while (!known && taken.has(`${prefix}${number}`)) number += 1;
+    // The plan of a second part takes no number that a volume of the first may get.
+    while (!known && taken.has(`${prefix}${number}`)) number += number === 0 ? FINAL_VOLUME + 1 : 1;
     const id = known ?? `${prefix}${number}`;
     taken.add(id);
     return id;
