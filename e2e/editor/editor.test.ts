@@ -324,6 +324,17 @@ test.each([
   },
 );
 
+test('a caret that has just moved stays there when another text comes', async () => {
+  await open('雾起。\n\n船来。\n');
+  await placeBefore('起');
+  await page.evaluate(() => {
+    getSelection()?.modify('move', 'forward', 'lineboundary');
+    editorPage.give('雾起。\n\n船走。\n');
+  });
+  await page.keyboard.insertText('风停。');
+  expect(await text()).toBe('雾起。风停。\n\n船走。\n');
+});
+
 test('with Caps Lock on, redo brings code back as well', async () => {
   await open('雾。\n\n```\n行\n```\n');
   await page.locator('.cm-line').click();

@@ -245,6 +245,8 @@ export async function openRichEditor(
       return;
     }
     checkDepth(next);
+    // The browser tells of a caret a moment after it has moved. Until then the new text would bring it back.
+    document.dispatchEvent(new Event('selectionchange'));
     const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
     view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
     present = nextFile;
