@@ -300,6 +300,21 @@ test('a text from outside takes the place of all, and undo brings back the words
   expect(await text()).toBe('另一章。\n\n- 甲\n');
 });
 
+test('who writes beside others takes back their own words alone, and finds them again', async () => {
+  await open('林川没有接话。\n\n灯灭。\n');
+  await placeBefore('灯灭');
+  await page.keyboard.insertText('钟响。');
+  await page.keyboard.press('Enter');
+  await page.evaluate(() =>
+    editorPage.give('林川没有接话。\n\n钟响。\n\n雨停。\n\n灯灭。\n', true),
+  );
+  for (const _ of '123') await page.keyboard.press('Control+z');
+  expect(await text()).toBe('林川没有接话。\n\n灯灭。\n\n雨停。\n');
+  await page.evaluate(() => editorPage.give('陆渊没有接话。\n\n灯灭。\n\n雨停。\n', true));
+  for (const _ of '123') await page.keyboard.press('Control+y');
+  expect(await text()).toBe('陆渊没有接话。\n\n钟响。\n\n雨停。\n\n灯灭。\n');
+});
+
 test.each([
   [
     'paragraphs',

@@ -9,8 +9,8 @@ export interface EditorPage {
   open(text: string): Promise<void>;
   /** Looks at another page, and comes back to the same document. */
   comeBack(): Promise<void>;
-  /** Another text from outside, such as the file's on disk. */
-  give(text: string): void;
+  /** Another text from outside, such as the file's on disk, or one that others have written into meanwhile. */
+  give(text: string, isJoined?: boolean): void;
   /** The text as the owner has it, with what the editor still held. */
   text(): string;
   reports(): number;
@@ -21,13 +21,13 @@ const root = createRoot(document.body.appendChild(document.createElement('main')
 let text = '';
 let reports = 0;
 let documents = 0;
-let give = (_text: string) => {};
+let give = (_text: string, _isJoined?: boolean) => {};
 
 function Owner({ first, id }: { first: string; id: number }) {
-  const [content, setContent] = useState(first);
-  give = (next) => {
+  const [{ content, isJoined }, setContent] = useState({ content: first, isJoined: false });
+  give = (next, isOfBoth = false) => {
     text = next;
-    setContent(next);
+    setContent({ content: next, isJoined: isOfBoth });
   };
   const onContentChange = (next: string) => {
     reports += 1;
@@ -36,6 +36,7 @@ function Owner({ first, id }: { first: string; id: number }) {
   const key = String(id);
   return createElement(DraftMarkdownEditor, {
     content,
+    file: { path: '第一章.md', content, isJoined },
     editorKey: key,
     deskKey: key,
     onContentChange,
@@ -63,7 +64,7 @@ const page: EditorPage = {
     flushSync(() => root.render(null));
     return draw();
   },
-  give: (next) => flushSync(() => give(next)),
+  give: (next, isJoined) => flushSync(() => give(next, isJoined)),
   text: () => {
     collectTyping();
     return text;

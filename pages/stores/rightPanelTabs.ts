@@ -8,6 +8,8 @@ export interface OpenFile extends Omit<ProjectFileContent, 'updatedAt'> {
   readonly openedAs?: string;
   /** Others have written over it since, and an undo brought it back: its author says which of the two is to stay. */
   readonly isBroughtBack?: boolean;
+  /** Others have written to it while its author did: what is shown holds the words of both. */
+  readonly isJoined?: boolean;
 }
 
 export const openedAs = (file: OpenFile | null): string => file?.openedAs ?? file?.path ?? '';

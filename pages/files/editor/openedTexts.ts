@@ -1,6 +1,7 @@
 import { isHistoryTransaction, undoDepth } from '@milkdown/kit/prose/history';
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@milkdown/kit/prose/state';
 import { $prose } from '@milkdown/kit/utils';
+import { lastSaved } from '../../stores/documents/saveDraft';
 import type { OpenFile } from '../../stores/rightPanelTabs';
 import type { OpenedText } from './keepSource';
 
@@ -19,8 +20,14 @@ interface Stand {
 
 const key = new PluginKey<readonly Stand[]>('openedTexts');
 
-/** From here on the author's edits are laid over this text. */
-export const beginText = (tr: Transaction, opened: Opened): Transaction => tr.setMeta(key, opened);
+/**
+ * From here on the author's edits are laid over this text. One that others have written into goes on as before them:
+ * the steps that led to it stay its own.
+ */
+export const beginText = (tr: Transaction, opened: Opened, goesOn = false): Transaction =>
+  tr.setMeta(key, { opened, goesOn });
+
+const documentOf = ({ file }: Opened) => file && lastSaved(file);
 
 /** The text that the document is of. Behind a step that brought another one, undo finds the earlier. */
 export const openedText = (state: EditorState): Opened | undefined =>
@@ -36,8 +43,16 @@ export const openedTexts = $prose(
         apply(tr, stands, before) {
           // What the kit adds to the first text, such as a last line to type in, is no step of the author's.
           const steps = stands.length > 0 ? undoDepth(before) : 0;
-          const opened: Opened | undefined = tr.getMeta(key);
-          if (opened) return [...stands, { opened, steps }];
+          const begun: { opened: Opened; goesOn: boolean } | undefined = tr.getMeta(key);
+          const last = openedText(before);
+          if (begun?.goesOn && last) {
+            const isSame = ({ opened }: Stand) => documentOf(opened) === documentOf(last);
+            const first = stands.find(isSame);
+            return stands.flatMap((stand) =>
+              stand === first ? { ...stand, opened: begun.opened } : isSame(stand) ? [] : stand,
+            );
+          }
+          if (begun) return [...stands, { opened: begun.opened, steps }];
           const isOfAuthor =
             tr.docChanged &&
             !isHistoryTransaction(tr) &&

@@ -33,6 +33,7 @@ import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './editorMenus';
 import { soundHeadings, takeHeadingSigns } from './headings';
+import { joinBlocks, keepJoined } from './joinBlocks';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
@@ -189,6 +190,7 @@ export async function openRichEditor(
     .use(markdownSchema.flat())
     .use(kit.plugin)
     .use(openedTexts)
+    .use(keepJoined)
     .use(listCaret)
     .use(cellCaret)
     .use(sceneStarts);
@@ -218,7 +220,7 @@ export async function openRichEditor(
   show(owner().content, owner().file, false);
 
   /** The text that was read last is from now on what the blocks are compared with. */
-  function begin(source: string, hasPasted = false): void {
+  function begin(source: string, read?: readonly Node[], isJoined = false): void {
     // The kit completes tables and numbers lists with the first change there is: let that be none of
     // the author's.
     const completed = fixTables(view.state);
@@ -226,9 +228,10 @@ export async function openRichEditor(
     beginUndoStep(view);
     [last, settled] = [source, view.state.doc];
     const { spans, definitions } = kit.places();
+    const blocks = read ?? settled.children;
     // A tag in the text may be an empty paragraph. Behind a table the kit has added one to type in.
-    const hasWords = (_: Span, i: number) => !isEmptyParagraph(settled.child(i));
-    const words = { spans: hasPasted ? spans : spans.filter(hasWords), definitions };
+    const hasWords = (_: Span, i: number) => !isEmptyParagraph(blocks[i] as Node);
+    const words = { spans: spans.filter(hasWords), definitions };
     const opened = {
       source,
       file: present,
@@ -236,7 +239,7 @@ export async function openRichEditor(
       ...withoutSpace(settled.children),
       ...words,
     };
-    view.dispatch(beginText(view.state.tr, opened));
+    view.dispatch(beginText(view.state.tr, opened, isJoined));
   }
 
   function show(next: string, nextFile: OpenFile | undefined, canBeUndone = true): void {
@@ -247,10 +250,12 @@ export async function openRichEditor(
     checkDepth(next);
     // The browser tells of a caret a moment after it has moved. Until then the new text would bring it back.
     document.dispatchEvent(new Event('selectionchange'));
-    const tr = replaceBlocks(view.state.tr, kit.read(editableText(next)));
-    view.dispatch(closeHistory(tr).setMeta('addToHistory', canBeUndone));
+    const blocks = kit.read(editableText(next));
+    const joined = nextFile?.isJoined ? joinBlocks(view.state.tr, blocks) : undefined;
+    const tr = joined ?? replaceBlocks(view.state.tr, blocks).setMeta('addToHistory', canBeUndone);
+    view.dispatch(closeHistory(tr));
     present = nextFile;
-    begin(next);
+    begin(next, joined && blocks, joined !== undefined);
   }
 
   /** Kept until the next edit: an author who only thinks is asked for the text every second too. */
@@ -283,7 +288,7 @@ export async function openRichEditor(
     report();
     // Later edits keep what was pasted as they keep what was opened.
     const { blocks } = withoutSpace(settled.children);
-    if (kit.read(editableText(last)).length === blocks.length) begin(last, true);
+    if (kit.read(editableText(last)).length === blocks.length) begin(last, blocks);
     return true;
   }
 

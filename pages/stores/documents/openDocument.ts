@@ -93,7 +93,9 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
     if (isComposing) return;
   }
   const text = isUnsaved ? joinTexts(opened.content, shown, file.content) : file.content;
-  if (text !== undefined) workspace().reloadOpenFile(file, text);
+  // What was saved a moment ago is still being written.
+  const isJoined = isUnsaved || pathsSavedMeanwhile(projectId).includes(opened.path);
+  if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
   workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
   // All that was typed is in the file already: kept any longer, it would hide what comes there next.
   if (isUnsaved && text === file.content) await forgetDraft(projectId, opened.path);
