@@ -116,8 +116,10 @@ export async function readAnew(
 
 /** What has become of a goal's files in a round. */
 export interface Rewritten {
-  /** Who wants something else of the goal. The agent does so only in its author's place. */
-  readonly by?: 'author' | 'agent' | undefined;
+  /** Its author has rewritten them by hand, and wants something else of the goal. */
+  readonly isAuthors: boolean;
+  /** The description is another one than the script was written for. */
+  readonly hasNewSpec: boolean;
   readonly hasNewScript: boolean;
   readonly isRestored?: boolean;
 }
@@ -135,12 +137,18 @@ export async function findRewritten(
   const spec = await readIn(work, goal.spec_path);
   const own = changes.findLast(({ path }) => path === goal.spec_path);
   const isOwn = own?.action === 'delete' || own?.nextHash === hashOf(spec);
-  const writer = isOwn ? isAsked && 'agent' : 'author';
-  const by = (spec?.toString() !== goal.objective_confirmed && writer) || undefined;
-  if (await isAs(work, goal.verifier_path, goal.verifier_hash)) return { by, hasNewScript: false };
-  if (isAsked) return { by, hasNewScript: true };
+  const isAuthors = !isOwn && spec?.toString() !== goal.objective_confirmed;
+  const hasNewSpec = hashOf(spec) !== goal.spec_hash;
+  const hasNewScript = !(await isAs(work, goal.verifier_path, goal.verifier_hash));
+  if (isAsked || !hasNewScript) return { isAuthors, hasNewSpec, hasNewScript };
   const isRestored = await bringBackScript(goal, changes);
-  return { by: isRestored ? by : 'author', hasNewScript: !isRestored, isRestored };
+  const hasOwnScript = !isRestored;
+  return {
+    isAuthors: isAuthors || hasOwnScript,
+    hasNewSpec,
+    hasNewScript: hasOwnScript,
+    isRestored,
+  };
 }
 
 /** Whether the agent has written both files for this goal, and not for one before it. */

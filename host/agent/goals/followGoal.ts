@@ -55,9 +55,10 @@ async function offerSpec(run: AgentRun, goal: GoalRecord, reply: string): Promis
 async function beginAgreed(run: AgentRun, goal: GoalRecord) {
   const stored = await readGoal(goal.project_id, goal.id);
   if (stored?.status !== goal.status) return undefined;
-  const begun = await (stored.status === 'paused' ? goOn : startGoal)(run.project, stored, true);
+  const begun = await (stored.status === 'paused' ? goOn : startGoal)(run.project, stored);
   await tell(run, begun.notices);
-  return begun;
+  // A planning agent compares script and description before it says so.
+  return stored.status === 'planning' ? { ...begun, isOpen: false } : begun;
 }
 
 /**

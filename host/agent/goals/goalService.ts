@@ -37,8 +37,10 @@ export async function countForRestingGoal(
   work: Pick<ProjectRecord, 'folderPath'>,
   known: GoalRecord,
 ): Promise<GoalVerdict | undefined> {
-  const { goal: anew, verifier } = await readAnew(work, known);
-  const { failed, done, metrics, reason } = verifier;
+  const { goal: anew, verifier, isRewritten } = await readAnew(work, known);
+  const { failed, metrics, reason } = verifier;
+  // Where its author has rewritten it, the script still judges what they wanted before.
+  const done = verifier.done && !isRewritten;
   // Its author may end it meanwhile, or go on with it.
   const stored = await readGoal(known.project_id, known.id);
   if (stored?.updated_at !== known.updated_at || failed) return undefined;

@@ -154,19 +154,22 @@ test('a paused goal goes on with the message that it was at work on, sent again'
   expect(await hear('那你写吧，明早看')).toBe('executing');
 });
 
-test.each<[string, Sent, GoalStatus, boolean]>([
-  ['确认完成', 'since', 'completed', false],
+test.each<[string, Sent, GoalStatus, { isPending?: boolean; isOpen?: boolean }]>([
+  ['确认完成', 'since', 'completed', {}],
   // The agent may just have offered to rewrite the end.
-  ['好', 'since', 'executing', false],
-  ['继续', 'since', 'executing', false],
+  ['好', 'since', 'executing', { isOpen: true }],
+  ['继续', 'since', 'executing', { isOpen: true }],
   // Said while the last chapter was written.
-  ['还是写满五章吧', 'before', 'executing', false],
-  ['确认完成', 'before', 'awaiting_confirmation', true],
-  ['写今天的一章', 'by a rule', 'awaiting_confirmation', true],
-])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, isPending) => {
+  ['还是写满五章吧', 'before', 'executing', { isOpen: true }],
+  ['继续', 'before', 'executing', { isOpen: false }],
+  ['确认完成', 'before', 'awaiting_confirmation', { isPending: true }],
+  ['写今天的一章', 'by a rule', 'awaiting_confirmation', { isPending: true }],
+])('a goal that is done hears %s, sent %s, and is %s', async (text, sent, status, expected) => {
+  const { isPending = false, isOpen } = expected;
   await goalThatIs('awaiting_confirmation', { completion_pending: true });
-  const { goal } = await resolveGoalTurn(project, conversationId, text, times[sent]());
-  expect(goal).toMatchObject({ status, completion_pending: isPending });
+  const turn = await resolveGoalTurn(project, conversationId, text, times[sent]());
+  expect(turn.goal).toMatchObject({ status, completion_pending: isPending });
+  expect(turn.isOpen).toBe(isOpen);
 });
 
 test('a goal hears its author though the clock has been set back', async () => {

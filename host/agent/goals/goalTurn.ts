@@ -56,10 +56,17 @@ const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning',
 const EXECUTING = { status: 'executing' } as const;
 
 type Step = Omit<GoalTurn, 'directive'>;
-type Move = (project: ProjectRecord, goal: GoalRecord, isOwn: boolean) => Step | Promise<Step>;
+
+interface Word {
+  /** Its author's, and not that of a rule. */
+  readonly isOwn: boolean;
+  /** A mere 「继续」, sent while the goal was at work, wants nothing else of it. */
+  readonly isGoingOn: boolean;
+}
+type Move = (project: ProjectRecord, goal: GoalRecord, word: Word) => Step | Promise<Step>;
 
 /** Has the agent begin, by the files as they stand now. A goal that was stuck gets all its rounds anew. */
-export const startGoal: Move = async (project, goal) => {
+export const startGoal = async (project: ProjectRecord, goal: GoalRecord): Promise<Step> => {
   const fresh = { ...goal, round_count: 0, last_artifact_fingerprint: '' };
   const { goal: anew, refusal, isRewritten } = await readAnew(project, fresh);
   if (refusal) {
@@ -72,14 +79,15 @@ export const startGoal: Move = async (project, goal) => {
 };
 
 /** Has the agent work on, by what its author has made of the files meanwhile. */
-const workOn =
-  (notices: GoalTurn['notices'], isOpen = false): Move =>
-  async (project, goal) => {
-    const { goal: anew, isRewritten } = await readAnew(project, goal);
-    return { goal: await updateGoal(anew, EXECUTING), notices, isOpen: isOpen || isRewritten };
-  };
-export const goOn = workOn(info('继续推进当前目标。'));
-const heed = workOn([], true);
+const workOn = async (project: ProjectRecord, goal: GoalRecord, isWish = false): Promise<Step> => {
+  const { goal: anew, isRewritten } = await readAnew(project, goal);
+  return { goal: await updateGoal(anew, EXECUTING), notices: [], isOpen: isWish || isRewritten };
+};
+const heed: Move = (project, goal, { isGoingOn }) => workOn(project, goal, !isGoingOn);
+export const goOn = async (project: ProjectRecord, goal: GoalRecord): Promise<Step> => ({
+  ...(await workOn(project, goal)),
+  notices: info('继续推进当前目标。'),
+});
 
 export const ENDED = '已确认完成，目标结束。';
 const end: Move = async (_, goal) => ({ goal: await completeGoal(goal), notices: info(ENDED) });
@@ -95,7 +103,7 @@ const plan =
     return { goal: next, notices: saysYes && !isOpen ? warning(refusal) : [], isOpen };
   };
 
-const rest: Move = (_, goal, isOwn) => ({ goal, notices: [], isOpen: isOwn });
+const rest: Move = (_, goal, { isOwn }) => ({ goal, notices: [], isOpen: isOwn });
 
 /** A conversation has one goal at a time. */
 const hearObjective = (goal: GoalRecord, objective: string): Step => {
@@ -230,8 +238,9 @@ export async function resolveGoalTurn(
     return turnOf({ goal, notices: objective === undefined ? [] : ignored }, '');
   }
   if (objective) return turnOf(hearObjective(goal, objective));
-  const step = await (saysYes ? hearing.yes : hearing.other)(project, goal, isOwn);
+  const isGoingOn = !isSaidSince && isGoOn(instruction);
+  const step = await (saysYes ? hearing.yes : hearing.other)(project, goal, { isOwn, isGoingOn });
   // Whoever has not seen yet that it is reached does not answer that.
-  const note = isReached && !isSaidSince ? INTERJECTION : hearing.note;
+  const note = isReached && !isSaidSince ? RESTING : hearing.note;
   return turnOf(saysYes ? step : { ...step, note });
 }

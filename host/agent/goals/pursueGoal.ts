@@ -35,17 +35,18 @@ interface Pursued {
 /** The tries that are left after a round, by what it has made of the goal's files. */
 function triesAfter(
   tries: number,
-  { by, hasNewScript }: Rewritten,
+  { isAuthors, hasNewSpec, hasNewScript }: Rewritten,
   { action }: GoalRoundBlock,
   hasWorked: boolean,
 ): number {
-  // An author may rewrite the description at any time: the script has to follow.
-  if (by === 'author') return MOST_TRIES;
-  const isHalf = by === 'agent' && !hasNewScript;
-  // Ordinary models forget their mark, and announce what they are going to do.
-  const isMeant = hasWorked || tries < MOST_TRIES || ['respond', 'confirm'].includes(action);
-  const isHeard = isMeant && action !== 'none' && action !== 'pause';
-  return isHeard && !isHalf ? 0 : Math.max(0, tries - 1);
+  if (isAuthors) return MOST_TRIES;
+  const isBroken = action === 'pause';
+  if (hasNewScript) return 0;
+  // Ordinary models forget their mark, announce what they are going to do, and write on by a script that is out of date.
+  const isDone = hasWorked
+    ? !hasNewSpec
+    : tries < MOST_TRIES || ['respond', 'confirm'].includes(action);
+  return isDone && !isBroken && action !== 'none' ? 0 : Math.max(0, tries - 1);
 }
 
 /**
@@ -60,8 +61,12 @@ async function settle(
   const rewritten = await findRewritten(project, goal, changes, before > 0);
   const { isRestored } = rewritten;
   const { goal: anew, verifier, refusal } = await freezeGoal(project, goal);
-  const tries = triesAfter(before, rewritten, block, changes.length > 0);
-  if (before === 0 && tries === 0) return { goal, tries, verifier, isRestored };
+  const hasWorked = changes.length > 0 && fingerprintOf(changes) !== goal.last_artifact_fingerprint;
+  const tries = triesAfter(before, rewritten, block, hasWorked);
+  if (before === 0 && tries === 0) {
+    // The agent may have ticked off there what is done.
+    return { goal: { ...goal, spec_hash: anew.spec_hash }, tries, verifier, isRestored };
+  }
   if (refusal) {
     const failed = { ...verifier, failed: true, done: false, stop: false, reason: refusal };
     return { goal, tries: MOST_TRIES, verifier: failed };

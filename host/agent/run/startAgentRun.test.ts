@@ -982,9 +982,10 @@ describe('a run that ends well', () => {
     expect(await standing()).toEqual(['awaiting_confirmation', true, 3, 0]);
     expect(told.at(-1)).toContain('验收标准：3章');
 
-    // By hand; the agent hears it at once.
+    // By hand; the agent hears it at once, writes on first, and has another round for the script.
     await write('目标/spec.md', '验收标准：四章');
-    steps = [() => wants(4).then(chapter(4))];
+    expect(await standing()).toEqual(['awaiting_confirmation', false, 3, 0]);
+    steps = [chapter(4), () => script(4).then(() => `对上了。${block('advance')}`)];
     await start('规格书我改了，接着写');
     expect(told.at(-1)).toContain('验收标准：四章');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 4, 0]);
@@ -1047,14 +1048,17 @@ describe('a run that ends well', () => {
     expect(await standing()).toEqual(['awaiting_confirmation', true, 9, 0]);
 
     // By hand, before a yes that only the agent understands.
-    const goal = await findActiveGoal(project.id, conversationId);
-    if (goal) await updateGoal(goal, { status: 'paused', completion_pending: false });
+    const become = async (status: 'paused' | 'executing') => {
+      const goal = await findActiveGoal(project.id, conversationId);
+      if (goal) await updateGoal(goal, { status, completion_pending: status === 'executing' });
+    };
+    await become('paused');
     await write('目标/spec.md', '验收标准：10章');
     steps = [async () => `好。${block('agree')}`, () => script(10).then(chapter(10))];
     await start('钱充了，接着来');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 10, 0]);
     // Its host ends while it answers the next message: the button beside it still does what it says.
-    if (goal) await updateGoal(goal, { status: 'executing', completion_pending: true });
+    await become('executing');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 10, 0]);
     expect(await goalHandlers.completeGoal(project.id, conversationId)).not.toBeNull();
   });
