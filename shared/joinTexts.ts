@@ -1,4 +1,4 @@
-import { diffPatch, type IStrippedPatchRes, patch } from 'node-diff3';
+import { diffPatch } from 'node-diff3';
 import { TELLING_LENGTH } from './textLikeness';
 
 /*
@@ -11,8 +11,9 @@ import { TELLING_LENGTH } from './textLikeness';
  *   it becomes    陆渊没有接话。钟声响了。他走了。
  *
  * What one has changed finds its place by what stands beside it: among the paragraphs, or among the sentences where both
- * have changed one paragraph. A sentence with some other words, as the first one here, still is a place. Where another
- * text has come instead, or anything else leaves a doubt, the two do not become one, and the author is asked.
+ * have changed one paragraph, or in one sentence, which many leave half written. A sentence with some other words, as the
+ * first one here, still is a place. Where another text has come instead, or anything else leaves a doubt, the two do not
+ * become one, and the author is asked.
  */
 
 /** A break belongs to what follows it: breaks are everywhere, and nothing is found by them. */
@@ -33,60 +34,99 @@ function isReworded(old = '', now = ''): boolean {
   return shared > 0 && shared * 4 >= Math.min(before.size, after.size);
 }
 
-interface Change extends IStrippedPatchRes<string> {
-  /** What stands there first, and last, can still be known by what was there before. */
-  readonly beginsAsBefore: boolean;
-  readonly endsAsBefore: boolean;
-  /** Something was added or taken away, also on an empty line, and has its place only beside other parts. */
-  readonly isUneven: boolean;
+/** How many letters two texts have in common before and behind the place where they differ. */
+export function changeBetween(old: string, text: string) {
+  const shorter = Math.min(old.length, text.length);
+  let head = 0;
+  while (head < shorter && old[head] === text[head]) head += 1;
+  let tail = 0;
+  while (tail < shorter - head && old.at(-1 - tail) === text.at(-1 - tail)) tail += 1;
+  return { head, tail };
 }
 
-function changeOf(offset: number, old: readonly string[], chunk: string[]): Change {
-  const beginsAsBefore = isReworded(old[0], chunk[0]);
-  const isOne = old.length === 1 && chunk.length === 1;
-  return {
-    beginsAsBefore,
-    endsAsBefore: isOne ? beginsAsBefore : isReworded(old.at(-1), chunk.at(-1)),
-    isUneven: old.length !== chunk.length || old.join('').trim() === '',
-    buffer1: { offset, length: old.length },
-    buffer2: { chunk },
-  };
+/** One part with what two have changed in it, each in a place of its own. */
+function joinWords(old = '', ...both: readonly (string | undefined)[]): string | undefined {
+  const [first, last] = both
+    .map((text = '') => ({ text, ...changeBetween(old, text) }))
+    .sort((one, other) => one.head - other.head);
+  if (!first || !last) return undefined;
+  const isRewritten = [first, last].some(({ head, tail }) => (head + tail) * 2 <= old.length);
+  const above = first.text.slice(0, first.text.length - first.tail);
+  const between = old.slice(old.length - first.tail, last.head);
+  return isRewritten || !between ? undefined : above + between + last.text.slice(last.head);
 }
 
-/** Where as many parts stand as before, each is a change of its own. */
-const changesOf = (before: readonly string[], after: readonly string[]): Change[] =>
-  diffPatch(before, after).flatMap(({ buffer1: { offset, chunk: old }, buffer2: { chunk } }) =>
-    old.length === chunk.length
-      ? old.map((part, i) => changeOf(offset + i, [part], chunk.slice(i, i + 1)))
-      : changeOf(offset, old, chunk),
+/** Parts that have come in the place of others. */
+interface Change {
+  readonly at: number;
+  readonly old: readonly string[];
+  readonly now: readonly string[];
+  /** One part says other words, and still is a place: what stands beside it can be told from it. */
+  readonly isKnown: boolean;
+}
+
+const changeOf = (at: number, old: readonly string[], now: readonly string[]): Change => ({
+  at,
+  old,
+  now,
+  isKnown: old.length === 1 && now.length === 1 && isReworded(old[0], now[0]),
+});
+
+/** Each part that was only reworded is a change of its own, and so are all where as many stand as before. */
+const changesOf = (before: readonly string[], after: readonly string[]): readonly Change[] =>
+  diffPatch(before, after).flatMap(
+    ({ buffer1: { offset, chunk: old }, buffer2: { chunk: now } }) => {
+      const isEach = old.length === now.length;
+      const isOne = (i: number) =>
+        old.length > 0 && now.length > 0 && (isEach || isReworded(old.at(i), now.at(i)));
+      const above: Change[] = [];
+      const below: Change[] = [];
+      while (isOne(0))
+        above.push(changeOf(offset + above.length, old.splice(0, 1), now.splice(0, 1)));
+      const at = offset + above.length;
+      while (isOne(-1))
+        below.unshift(changeOf(at + old.length - 1, old.splice(-1), now.splice(-1)));
+      return isEach ? above : [...above, changeOf(at, old, now), ...below];
+    },
   );
 
 /** Whether another change has done the same there, and perhaps gone on from it. */
-const isPartOf = ({ buffer1, buffer2: { chunk } }: Change, other: Change | undefined): boolean =>
-  other?.buffer1.offset === buffer1.offset &&
-  other.buffer1.length === buffer1.length &&
-  (chunk.length > 0 || other.buffer2.chunk.length === 0) &&
-  chunk.every((part, i) => part === other.buffer2.chunk[i]);
+const isPartOf = ({ at, old, now }: Change, other: Change): boolean =>
+  other.at === at &&
+  other.old.length === old.length &&
+  (now.length > 0 || other.now.length === 0) &&
+  now.every((part, i) => part === other.now[i]);
+
+/** A change and the next one, as far as nobody can doubt which of the two stands first. */
+function joinChanges(last: Change, next: Change, border: RegExp): readonly Change[] | undefined {
+  // What both have done counts once.
+  if (isPartOf(last, next)) return [next];
+  const distance = next.at - last.at - last.old.length;
+  const isEven = ({ old, now }: Change) => old.length === now.length && old.join('').trim() !== '';
+  const isClear = last.isKnown || next.isKnown || (isEven(last) && isEven(next));
+  if (distance > 0 || (distance === 0 && isClear)) return [last, next];
+  const isOneSentence = border === SENTENCES && last.at === next.at && last.isKnown && next.isKnown;
+  const joined = isOneSentence && joinWords(last.old[0], last.now[0], next.now[0]);
+  return joined ? [changeOf(last.at, last.old, [joined])] : undefined;
+}
 
 function joinParts(border: RegExp, before: string, ...both: readonly string[]): string | undefined {
-  const partsOf = (text: string) => `\n${text}`.split(border);
+  // The first paragraph is one like the others.
+  const start = before.includes('\n\n') ? '\n\n' : '\n';
+  const partsOf = (text: string) => (start + text).split(border);
   const parts = partsOf(before);
   const inOrder = both
     .flatMap((text) => changesOf(parts, partsOf(text)))
-    .sort(
-      ({ buffer1: a, buffer2: one }, { buffer1: b, buffer2: other }) =>
-        a.offset - b.offset || a.length - b.length || one.chunk.length - other.chunk.length,
-    );
-  // What both have done counts once.
-  const changes = inOrder.filter((change, i) => !isPartOf(change, inOrder[i + 1]));
-  const isInDoubt = changes.some((change, i) => {
-    const last = changes[i - 1];
-    if (!last) return false;
-    const distance = change.buffer1.offset - last.buffer1.offset - last.buffer1.length;
-    const isKnown = last.endsAsBefore || change.beginsAsBefore;
-    return distance < 0 || (distance === 0 && !isKnown && (last.isUneven || change.isUneven));
-  });
-  return isInDoubt ? undefined : patch(parts, changes).join('').slice(1);
+    .sort((a, b) => a.at - b.at || a.old.length - b.old.length || a.now.length - b.now.length);
+  const changes: Change[] = [];
+  for (const change of inOrder) {
+    const last = changes.pop();
+    const joined = last ? joinChanges(last, change, border) : [change];
+    if (!joined) return undefined;
+    changes.push(...joined);
+  }
+  for (const { at, old, now } of changes.reverse()) parts.splice(at, old.length, ...now);
+  return parts.join('').slice(start.length);
 }
 
 /** How often each sentence stands in a text, but for those that may come again anywhere. */

@@ -1,7 +1,8 @@
+import { changeBetween } from '../../shared/joinTexts';
 import { goesOnAs, lastSaved } from '../stores/documents/saveDraft';
 import { isSameDocument, type OpenFile } from '../stores/rightPanelTabs';
 import { editableText } from './editor/sourceForm';
-import { changeBetween, replaceText } from './replaceText';
+import { replaceText } from './replaceText';
 
 /** A text as it stood in a file, and the document that it was of. */
 export interface TextOfFile {

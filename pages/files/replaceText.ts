@@ -1,18 +1,9 @@
 import { diffIndices } from 'node-diff3';
+import { changeBetween } from '../../shared/joinTexts';
 
 const isTextField = (element: Element | null): boolean =>
   element instanceof HTMLElement &&
   (element.isContentEditable || element.matches('input, textarea'));
-
-/** How many letters two texts have in common before and behind the place where they differ. */
-export function changeBetween(old: string, text: string) {
-  const shorter = Math.min(old.length, text.length);
-  let head = 0;
-  while (head < shorter && old[head] === text[head]) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && old.at(-1 - tail) === text.at(-1 - tail)) tail += 1;
-  return { head, tail };
-}
 
 /** Which of the newer lines stands where one of the old ones did. */
 export function lineNow(old: readonly string[], lines: readonly string[], line: number): number {

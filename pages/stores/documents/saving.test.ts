@@ -603,6 +603,13 @@ test.each([
     both: '陆渊没有接话。澜港在下雨，雾很浓。他听见钟声\n陆渊走了。',
   },
   {
+    where: 'the sentence that was saved half written',
+    before: '钟声停了。林川推开门，',
+    own: '钟声停了。林川推开门，走进院子。',
+    others: '钟声停了。陆渊推开门，',
+    both: '钟声停了。陆渊推开门，走进院子。',
+  },
+  {
     where: 'a line that holds some of the same words',
     before: '雾浓。\n灯。\n钟。',
     own: '雾浓。船来。天亮。\n灯。\n钟。',
