@@ -142,6 +142,22 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await saved('雾浓。她说。桨响。灯灭。船来。');
 });
 
+test('undo takes back what the author typed beside the agent, and nothing that it wrote', async () => {
+  const { page } = workbench;
+  const area = await write();
+  const shows = (text: string) => expect.poll(() => area.inputValue()).toBe(text);
+  agentWrites('雾浓。\n灯亮。');
+  await shows('雾浓。\n灯亮。');
+  await area.press('Control+End');
+  await page.keyboard.insertText('钟响。');
+  agentWrites('雾散。\n船来。\n灯亮。');
+  await shows('雾散。\n船来。\n灯亮。钟响。');
+  await area.press('Control+z');
+  await saved('雾散。\n船来。\n灯亮。');
+  await area.press('Control+Shift+z');
+  await saved('雾散。\n船来。\n灯亮。钟响。');
+});
+
 test('a link in a document leads to its heading or note, and one to a missing file nowhere', async () => {
   const { page } = workbench;
   const much = '雾从河面上漫过来。\n\n'.repeat(60);

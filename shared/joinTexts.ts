@@ -156,3 +156,21 @@ export function joinTexts(before: string, own: string, others: string): string |
     joinParts(PARAGRAPHS, before, own, others) ?? joinParts(SENTENCES, before, own, others);
   return joined === undefined || isMiscounted(joined, own, others) ? undefined : joined;
 }
+
+/** What others have changed in a text, in as few words as tell it from what its author has written there. */
+export function changedSentences(before: string, now: string) {
+  const parts = before.split(SENTENCES);
+  let [next, from] = [0, 0];
+  return changesOf(parts, now.split(SENTENCES)).flatMap(({ at, old, now: chunk, isKnown }) => {
+    from += parts.slice(next, at).join('').length;
+    next = at;
+    const [was, is] = [old.join(''), chunk.join('')];
+    const to = from + was.length;
+    const gone = { from, to, insert: '' };
+    if (!isKnown) return [gone, { from: to, to, insert: is }];
+    const { head, tail } = changeBetween(was, is);
+    // Words that have come into a sentence belong to it, as those do that were changed.
+    const start = head + tail === was.length ? Math.max(0, head - 1) : head;
+    return [{ from: from + start, to: to - tail, insert: is.slice(start, is.length - tail) }];
+  });
+}

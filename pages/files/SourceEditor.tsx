@@ -3,8 +3,8 @@ import { goesOnAs } from '../stores/documents/saveDraft';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { editableText, inSourceForm } from './editor/sourceForm';
-import { noteStep, recallSteps, type TextOfFile } from './plainTextSteps';
-import { replaceText } from './replaceText';
+import { type PlainText, plainText, withOthers, withStep, withTyped } from './plainTextSteps';
+import { replaceText, rewrite } from './replaceText';
 import style from './SourceEditor.module.css';
 
 export interface SourceEditorProps {
@@ -17,6 +17,15 @@ export interface SourceEditorProps {
   /** Hears of each text with the document that it was typed into: undo goes behind texts from outside. */
   readonly onChange: (text: string, file: OpenFile) => void;
   readonly onSelect?: (area: HTMLTextAreaElement) => void;
+}
+
+/** By document, the texts with all that their authors did: the browser forgets it with the text area. */
+const texts = new Map<string, PlainText>();
+
+function goOn(document: string, text: string, file: OpenFile): PlainText {
+  const left = texts.get(document);
+  if (!left) return plainText(text, file);
+  return inSourceForm(left.source, left.value) === text ? left : withOthers(left, text, file, true);
 }
 
 /**
@@ -32,26 +41,23 @@ export const SourceEditor = memo(function SourceEditor({
   onSelect,
 }: SourceEditorProps) {
   const area = useRef<HTMLTextAreaElement>(null);
-  /** As it came from outside: its line breaks come back even when everything was deleted in between. */
-  const source = useRef<TextOfFile>({ text, file });
-  const last = useRef(source.current);
-  /** The texts on both sides of what others have replaced, as they stood in the file: undo and redo bring them back. */
-  const known = useRef(new Map<string, TextOfFile>());
+  const own = useRef(useState(() => goOn(document, text, file))[0]);
+  /** As its owner knows it. */
+  const last = useRef(text);
   const change = useRef(onChange);
   change.current = onChange;
   const hasTyped = useRef(false);
   const isComposing = useRef(false);
-  const hasRecalled = useRef(false);
 
   const report = (): boolean => {
     if (!area.current || !hasTyped.current) return isComposing.current;
     hasTyped.current = false;
-    const { value } = area.current;
-    const now = known.current.get(value)?.text ?? inSourceForm(source.current.text, value);
-    if (now !== last.current.text) {
-      noteStep(document, last.current, now);
-      last.current = { text: now, file: source.current.file };
-      change.current(now, last.current.file);
+    const { value, selectionEnd } = area.current;
+    own.current = withTyped(own.current, value, selectionEnd);
+    const now = inSourceForm(own.current.source, value);
+    if (now !== last.current) {
+      last.current = now;
+      change.current(now, own.current.file);
     }
     return isComposing.current;
   };
@@ -60,10 +66,29 @@ export const SourceEditor = memo(function SourceEditor({
   // As long as the text area is there to be read: it goes before other effects end.
   // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads what is current.
   useLayoutEffect(() => {
+    const step = (way: 'undo' | 'redo') => {
+      report();
+      own.current = withStep(own.current, way);
+      if (area.current) rewrite(area.current, own.current.value);
+    };
+    const input = (event: InputEvent) => {
+      if (!event.inputType.startsWith('history')) return;
+      event.preventDefault();
+      step(event.inputType === 'historyUndo' ? 'undo' : 'redo');
+    };
+    const press = (event: KeyboardEvent) => {
+      const key = event.key.toLowerCase();
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || !/^[zy]$/.test(key)) return;
+      event.preventDefault();
+      step(key === 'y' || event.shiftKey ? 'redo' : 'undo');
+    };
+    area.current?.addEventListener('beforeinput', input);
+    area.current?.addEventListener('keydown', press);
     const stop = reportsTyping(report);
     return () => {
       stop();
       report();
+      texts.set(document, own.current);
     };
   }, []);
 
@@ -71,12 +96,10 @@ export const SourceEditor = memo(function SourceEditor({
   useLayoutEffect(() => {
     // Its own text coming back would move the caret and end what an input method composes.
     if (!area.current) return;
-    if (text === last.current.text) return goesOnAs(last.current.file, file);
-    known.current.set(area.current.value, last.current);
-    source.current = { text, file };
-    last.current = source.current;
-    known.current.set(editableText(text), source.current);
-    replaceText(area.current, editableText(text));
+    if (text === last.current) return goesOnAs(own.current.file, file);
+    own.current = withOthers(own.current, text, file);
+    last.current = text;
+    replaceText(area.current, own.current.value);
     hasTyped.current = false;
   }, [text, file]);
 
@@ -88,12 +111,8 @@ export const SourceEditor = memo(function SourceEditor({
       defaultValue={editableText(text)}
       readOnly={readOnly}
       spellCheck={false}
-      onInput={({ nativeEvent, currentTarget }) => {
-        if (nativeEvent instanceof InputEvent) {
-          if (nativeEvent.isComposing) return;
-          const isStep = nativeEvent.inputType.startsWith('history');
-          if (isStep) source.current = known.current.get(currentTarget.value) ?? source.current;
-        }
+      onInput={() => {
+        if (isComposing.current) return;
         hasTyped.current = true;
         wait();
       }}
@@ -109,12 +128,6 @@ export const SourceEditor = memo(function SourceEditor({
       }}
       onSelect={(event) => onSelect?.(event.currentTarget)}
       onTransitionEnd={(event) => onSelect?.(event.currentTarget)}
-      onFocus={({ currentTarget }) => {
-        if (hasRecalled.current || readOnly) return;
-        hasRecalled.current = true;
-        const steps = [...recallSteps(document, file, currentTarget), last.current];
-        for (const step of steps) known.current.set(editableText(step.text), step);
-      }}
     />
   );
 });

@@ -1,10 +1,6 @@
 import { diffIndices } from 'node-diff3';
 import { changeBetween } from '../../shared/joinTexts';
 
-const isTextField = (element: Element | null): boolean =>
-  element instanceof HTMLElement &&
-  (element.isContentEditable || element.matches('input, textarea'));
-
 /** Which of the newer lines stands where one of the old ones did. */
 export function lineNow(old: readonly string[], lines: readonly string[], line: number): number {
   const changes = diffIndices([...old], [...lines]);
@@ -28,24 +24,25 @@ function placeNow(old: string, text: string, place: number): number {
   return start + Math.min(before.at(-1)?.length ?? 0, lines[line]?.length ?? 0);
 }
 
-/**
- * Puts another text in the place of an area's, as an edit that the author can undo. Only where they
- * are writing elsewhere it cannot be undone: an edit needs the focus, and would break into a word.
- */
-export function replaceText(area: HTMLTextAreaElement, text: string): void {
-  const { value: old, scrollTop } = area;
-  const focused = document.activeElement;
-  if (focused !== area && isTextField(focused)) {
-    area.value = text;
-    return;
-  }
+/** Writes another text over an area's, where the two differ. The caret stands behind that. */
+export function rewrite(area: HTMLTextAreaElement, text: string): void {
+  const { value: old } = area;
+  if (old === text) return;
   const { head, tail } = changeBetween(old, text);
-  area.focus({ preventScroll: true });
-  const caret = placeNow(old, text, area.selectionStart);
   area.setSelectionRange(head, old.length - tail);
+  // An edit, for a browser lays out a long text anew that is put in its place.
   document.execCommand('insertText', false, text.slice(head, text.length - tail));
   if (area.value !== text) area.value = text;
+}
+
+/** Puts a text from outside in the place of an area's. The caret stays in its line, and the focus where it is. */
+export function replaceText(area: HTMLTextAreaElement, text: string): void {
+  const { value: old, scrollTop, selectionStart } = area;
+  if (old === text) return;
+  const caret = placeNow(old, text, selectionStart);
+  // Only where the author writes can there be an edit.
+  if (document.activeElement === area) rewrite(area, text);
+  else area.value = text;
   area.setSelectionRange(caret, caret);
   area.scrollTop = scrollTop;
-  if (focused instanceof HTMLElement && focused !== area) focused.focus({ preventScroll: true });
 }
