@@ -106,15 +106,15 @@ test('pages of a signed release run as the program’s own, and a spoilt one lea
 const CHAPTER = '第一章.md';
 const CHANGED_ON_DISK = '磁盘文件已更新';
 
-async function openChapter(): Promise<void> {
+async function openChapter(name = CHAPTER): Promise<void> {
   const { page } = workbench;
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const button = (label: string) => page.getByRole('button', { name: label, exact: true });
   await page.locator('.side-account').waitFor();
   if (await button('展开右侧面板').isVisible()) await button('展开右侧面板').click();
   const show = button('显示文件列表');
   // The list may come by itself before the press.
   if (await show.isVisible()) await show.click({ timeout: 5000 }).catch(() => {});
-  await page.locator(`.tree-row[title="${CHAPTER}"]`).click();
+  await page.locator(`.tree-row[title="${name}"]`).click();
   await page.getByRole('button', { name: /阅读视图$/ }).waitFor();
   if (await button('退出阅读视图').isVisible()) await button('退出阅读视图').click();
   await page.locator('.ProseMirror p').waitFor();
@@ -212,4 +212,23 @@ test('and again when the first ones return, with what has changed meanwhile', as
   workbench = await start('author');
   expect(workbench.page.url()).toMatch(/^file:/);
   expect(await look()).toEqual({ ...before, isDark: false, message: '写过渡口' });
+});
+
+test('pictures that a text names on other machines are asked of the web, and never as files', async () => {
+  const { page } = workbench;
+  const asked = new Set<string>();
+  page.on('request', (request) => asked.add(request.url()));
+  await page.evaluate(async () => {
+    const projects = (await window.quenda?.listProjects()) ?? [];
+    const { id = '' } = projects.find(({ name }) => name === '雾渡') ?? {};
+    const text = '![](//nas.example/a.png)\n\n雾 ![](file://nas.example/b.png)';
+    await window.quenda?.writeFile(id, '图.md', text);
+  });
+  await page.reload();
+  await openChapter('图.md');
+  await page.locator('.ProseMirror img[src$="b.png"]').waitFor({ state: 'attached' });
+  await page.locator('.ProseMirror').press('Control+A');
+  await page.locator('.ProseMirror').press('Control+C');
+  const elsewhere = [...asked].filter((url) => url.includes('nas.example')).sort();
+  expect(elsewhere).toEqual(['https://nas.example/a.png', 'https://nas.example/b.png']);
 });

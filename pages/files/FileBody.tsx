@@ -84,9 +84,9 @@ function OpenDocument({ projectId, file, draft, mode, isEditable, viewer }: Open
   );
   /** The address under which the editor can show a picture that the document names. */
   const imageUrl = useCallback(
-    async (reference: string) => {
-      const picture = resolveHtmlAssetPath(path, reference);
+    (reference: string) => {
       const address = pictureAddress(reference);
+      const picture = resolveHtmlAssetPath(path, address);
       return picture ? readPicture(projectId, picture).catch(() => address) : address;
     },
     [projectId, path],

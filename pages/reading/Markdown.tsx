@@ -3,6 +3,7 @@ import { memo } from 'react';
 import ReactMarkdown, { defaultUrlTransform } from 'react-markdown';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
+import { pictureAddress } from './document/addresses';
 import { isFileAddress } from './fileLinks';
 import { latinApostrophes } from './latinApostrophes';
 import { lineBreakTags } from './lineBreakTags';
@@ -21,7 +22,10 @@ const basePlugins: Plugins = [
 const noPlugins: Plugins = [];
 const rehypePlugins: Plugins = [() => latinApostrophes];
 
-const urlTransform = (url: string) => (isFileAddress(url) ? url : defaultUrlTransform(url));
+function urlTransform(url: string, attribute: string): string {
+  const address = attribute === 'src' ? pictureAddress(url) : url;
+  return isFileAddress(address) ? address : defaultUrlTransform(address);
+}
 
 /** Where lines keep their own breaks, a line feed behind this one would be an empty line. */
 const lineBreak = (): Element => ({

@@ -15,8 +15,8 @@ export interface EditorLook {
   readonly className: string;
   readonly placeholder: string;
   readonly readOnly: boolean;
-  /** The address under which the page can show a picture that a document names. */
-  readonly imageUrl?: (reference: string) => Promise<string>;
+  /** The address under which the page can show a picture that a document names. Until it comes, the name counts. */
+  readonly imageUrl?: (reference: string) => string | Promise<string>;
 }
 
 /** Between the handle and its block, in pixels. */

@@ -180,8 +180,12 @@ export async function openRichEditor(
         handleDOMEvents: { beforeinput: writeBesideSelected, compositionstart: beginUndoStep },
         transformPastedHTML: (html) => readablePage(html, present?.path),
         transformCopied: withSceneSpace,
-        clipboardTextSerializer: ({ content }) =>
-          shownText(DOMSerializer.fromSchema(view.state.schema).serializeFragment(content)),
+        clipboardTextSerializer: ({ content }) => {
+          // In the page itself, the pictures of a copied text would be fetched.
+          const paper = { document: document.implementation.createHTMLDocument() };
+          const { schema } = view.state;
+          return shownText(DOMSerializer.fromSchema(schema).serializeFragment(content, paper));
+        },
         handlePaste: paste,
         handleDrop: dropBlocks,
         handleTripleClick: selectWordsOfCell,

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import { useProjectImage } from '../ProjectImage';
-import { isExternalUrl, pictureAddress } from './addresses';
+import { isExternalUrl } from './addresses';
 import { resolveHtmlAssetPath } from './assetPaths';
 
 /** A picture of a document: the project's own are named relative to the document's folder. */
@@ -20,8 +20,7 @@ export function DocumentImage({
   const [unreachable, setUnreachable] = useState<string>();
   const isUnreachable = unreachable === reference;
   if (isExternalUrl(reference) && !isUnreachable) {
-    const address = pictureAddress(reference);
-    return <img src={address} alt={alt} onError={() => setUnreachable(reference)} />;
+    return <img src={reference} alt={alt} onError={() => setUnreachable(reference)} />;
   }
   if (url) return <img src={url} alt={alt} />;
   if (!hasFailed && !isUnreachable) return null;
