@@ -2,8 +2,7 @@ import { buildDomain } from '../../lib/archive/skeleton';
 import { isCounted, type ReadText, toCountedFile } from '../../lib/facts/countedFiles';
 import { upsertDailyEntry } from '../../lib/facts/dayTable';
 import { countDrama } from '../../lib/facts/dramaFacts';
-import { buildProjectFacts, dailyEntryOf } from '../../lib/facts/factsRecord';
-import { countNovel } from '../../lib/facts/overview';
+import { countNovel, dailyEntryOf, novelFacts } from '../../lib/facts/novelFacts';
 import {
   countStarts,
   latestOf,
@@ -60,7 +59,7 @@ async function count(work: CloudWork, now: Date) {
     const facts = await countDrama({ project: work, files: times, read, runCountsByDate }, now);
     return { domain, facts, days, milestones };
   }
-  const { overview, changedToday } = await countNovel(
+  const counted = await countNovel(
     {
       project: work,
       scene: mergeSceneDefinition(
@@ -71,20 +70,17 @@ async function count(work: CloudWork, now: Date) {
       read,
       days,
       milestones,
-      ledger,
-      records: {
-        runCount: runs.length,
-        artifactCount: 0,
-        touchedAt: latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at))),
-      },
+      runCountsByDate: ledger.runCountsByDate,
     },
     now,
   );
+  const touchedAt = latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at)));
+  const facts = novelFacts(counted, ledger, { runCount: runs.length, touchedAt }, now);
   return {
     domain,
-    facts: buildProjectFacts(overview, scene),
-    days: upsertDailyEntry(days, dailyEntryOf(overview, changedToday)),
-    milestones: overview.recent.milestones,
+    facts,
+    days: upsertDailyEntry(days, dailyEntryOf(facts, counted.changedToday)),
+    milestones: counted.milestones,
   };
 }
 
