@@ -107,10 +107,15 @@ export async function listIn(
   const listed: Place[] = [];
   for (const [file, text] of notes) {
     let heading = stripFileExtension(baseName(file));
+    const read = new Set<string>();
     for (const line of withoutBold(withoutLinks(text)).split('\n')) {
       await breathe();
       heading = /^\s*#{1,6}\s+(\S.*)$/.exec(line)?.[1]?.replace(MARKS_BEHIND, '') ?? heading;
-      if (line) listed.push(...listedIn(inOneWriting(line), { file, heading }, known));
+      // "## 备注" may stand there a thousand times, and says no more than once.
+      const said = `${heading}\n${line}`;
+      if (line && !read.has(said))
+        listed.push(...listedIn(inOneWriting(line), { file, heading }, known));
+      read.add(said);
     }
   }
   return groupBy(listed, ({ name }) => name);

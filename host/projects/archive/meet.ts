@@ -43,9 +43,9 @@ function joinRows(before: readonly Told[], rows: readonly Told[]): readonly Know
     const { key, source, within, aliases = [], formerly = [] } = thing;
     // Ids stay with what they name, but the agent may have given a name to somebody else. Several rows in the place of one
     // are what the agent has made of it, and none is the thing itself.
-    const [there, ...further] = (within === undefined && atPlace.get(placeKey(source))) || [];
-    const isItself = there && further.length === 0;
-    const row = isItself ? there : (byKey.get(key) ?? anew.get(inOneWriting(nameIn(thing))));
+    const there = within === undefined ? atPlace.get(placeKey(source)) : undefined;
+    const itself = there?.length === 1 ? there[0] : undefined;
+    const row = itself ?? byKey.get(key) ?? anew.get(inOneWriting(nameIn(thing)));
     const names = [...aliases, ...formerly, ...(row ? [row.name] : [])];
     return { ...thing, aliases: names, former: thing, ...(row && { row: row.key }) };
   });
