@@ -302,17 +302,32 @@ test('a text from outside takes the place of all, and undo brings back the words
 
 test('who writes beside others takes back their own words alone, and finds them again', async () => {
   await open('林川没有接话。\n\n灯灭。\n');
-  await placeBefore('灯灭');
-  await page.keyboard.insertText('钟响。');
+  await placeBefore('林川');
+  await page.keyboard.press('End');
   await page.keyboard.press('Enter');
+  await page.keyboard.insertText('钟响。');
   await page.evaluate(() =>
     editorPage.give('林川没有接话。\n\n钟响。\n\n雨停。\n\n灯灭。\n', true),
   );
   for (const _ of '123') await page.keyboard.press('Control+z');
-  expect(await text()).toBe('林川没有接话。\n\n灯灭。\n\n雨停。\n');
-  await page.evaluate(() => editorPage.give('陆渊没有接话。\n\n灯灭。\n\n雨停。\n', true));
+  expect(await text()).toBe('林川没有接话。\n\n雨停。\n\n灯灭。\n');
+  await page.evaluate(() => editorPage.give('陆渊没有接话。\n\n雨停。\n\n灯灭。\n', true));
   for (const _ of '123') await page.keyboard.press('Control+y');
   expect(await text()).toBe('陆渊没有接话。\n\n钟响。\n\n雨停。\n\n灯灭。\n');
+});
+
+test('what others put among pasted lines stays without these, and comes back among them', async () => {
+  await open('雾起。\n');
+  await placeBefore('雾');
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await paste({ 'text/plain': '船来。\n\n灯灭。' });
+  const both = '雾起。\n\n船来。\n\n雨停了很久。\n\n灯灭。\n';
+  await page.evaluate((given) => editorPage.give(given, true), both);
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe('雾起。\n\n雨停了很久。\n');
+  await page.keyboard.press('Control+y');
+  expect(await text()).toBe(both);
 });
 
 test.each([

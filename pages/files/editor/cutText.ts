@@ -1,7 +1,6 @@
 import { Plugin, PluginKey, Selection } from '@milkdown/kit/prose/state';
 import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
-import { isJoin } from './joinBlocks';
 import { replaceBlocks } from './replaceBlocks';
 
 interface Cut {
@@ -23,7 +22,7 @@ export const rememberCut = $prose(
         apply(tr, cut, { selection }) {
           if (tr.getMeta('uiEvent') === 'cut') return { selection, caret: tr.selection.from };
           if (!cut || !tr.docChanged) return cut;
-          if (isJoin(tr)) return undefined;
+          if (tr.getMeta('isJoin')) return undefined;
           const isOfKit = tr.getMeta('appendedTransaction') || tr.getMeta('addToHistory') === false;
           return isOfKit ? { ...cut, caret: tr.mapping.map(cut.caret) } : undefined;
         },

@@ -3,7 +3,9 @@ import { Selection, type Transaction } from '@milkdown/kit/prose/state';
 import { lineNow } from '../replaceText';
 
 /** Headings get their mark for links only once they are shown. */
-const isSame = (a: Node, b: Node) =>
+export const isSame = (a?: Node, b?: Node): boolean =>
+  a !== undefined &&
+  b !== undefined &&
   a.hasMarkup(b.type, 'id' in a.attrs ? { ...b.attrs, id: a.attrs.id } : b.attrs) &&
   a.content.eq(b.content);
 
@@ -11,7 +13,7 @@ const isSame = (a: Node, b: Node) =>
 export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): Transaction {
   const old = tr.doc.children;
   const shorter = Math.min(old.length, blocks.length);
-  const isSameAt = (i: number, j: number) => isSame(old[i] as Node, blocks[j] as Node);
+  const isSameAt = (i: number, j: number) => isSame(old[i], blocks[j]);
   let head = 0;
   while (head < shorter && isSameAt(head, head)) head += 1;
   let tail = 0;

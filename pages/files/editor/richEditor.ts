@@ -16,7 +16,7 @@ import {
   strongInputRule,
 } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
-import { closeHistory } from '@milkdown/kit/prose/history';
+import { closeHistory, isHistoryTransaction } from '@milkdown/kit/prose/history';
 import { DOMSerializer, type Node, type Slice } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { fixTables } from '@milkdown/kit/prose/tables';
@@ -33,7 +33,7 @@ import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './editorMenus';
 import { soundHeadings, takeHeadingSigns } from './headings';
-import { joinBlocks, keepJoined } from './joinBlocks';
+import { joinBlocks, keepAdded } from './joinBlocks';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
@@ -155,6 +155,8 @@ export async function openRichEditor(
   /** The document that the last text was of. */
   let present = file;
   let settled: Node;
+  /** What others have added while the author wrote. */
+  const added = new Set<string>();
   let reported: { readonly opened: Opened; readonly doc: Node; readonly text: string } | undefined;
 
   const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
@@ -174,7 +176,11 @@ export async function openRichEditor(
       ctx.update(editorViewOptionsCtx, (options) => ({
         ...options,
         attributes: attributesOf(look.className),
-        dispatchTransaction: inStepsOfShorthand,
+        dispatchTransaction(this: EditorView, tr) {
+          inStepsOfShorthand.call(this, tr);
+          if (!isHistoryTransaction(tr) || added.size === 0) return;
+          this.updateState(this.state.apply(keepAdded(tr, this.state.tr, added)));
+        },
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
         handleDOMEvents: { beforeinput: writeBesideSelected, compositionstart: beginUndoStep },
@@ -194,7 +200,6 @@ export async function openRichEditor(
     .use(markdownSchema.flat())
     .use(kit.plugin)
     .use(openedTexts)
-    .use(keepJoined)
     .use(listCaret)
     .use(cellCaret)
     .use(sceneStarts);
@@ -255,7 +260,7 @@ export async function openRichEditor(
     // The browser tells of a caret a moment after it has moved. Until then the new text would bring it back.
     document.dispatchEvent(new Event('selectionchange'));
     const blocks = kit.read(editableText(next));
-    const joined = nextFile?.isJoined ? joinBlocks(view.state.tr, blocks) : undefined;
+    const joined = nextFile?.isJoined ? joinBlocks(view.state.tr, blocks, added) : undefined;
     const tr = joined ?? replaceBlocks(view.state.tr, blocks).setMeta('addToHistory', canBeUndone);
     view.dispatch(closeHistory(tr));
     present = nextFile;
