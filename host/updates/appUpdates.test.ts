@@ -12,7 +12,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createListener } from '../../service';
 import { allTurns } from '../../shared/inTurn';
 import type { AppUpdateStatus, UpdateEnforcement } from '../../shared/records/shell';
-import { createAppUpdates, type Updater } from './appUpdates';
+import { createAppUpdates } from './appUpdates';
 
 /** What Electron's network client does for the updater. */
 class PlainExecutor extends HttpExecutor<ClientRequest> {
@@ -103,7 +103,7 @@ function installed(policy: UpdateEnforcement = { required: false }) {
     platform: 'win32',
     currentVersion: '1.0.0',
     isInstalled: true,
-    loadUpdater: async () => updater as Updater,
+    loadUpdater: async () => updater,
     readPolicy: async () => policy,
     logFolder: join(folder, 'logs'),
     tell: (status) => void told.push(status),
@@ -172,7 +172,7 @@ test('a system that unpacks for long before it installs has not failed', async (
       platform: 'darwin',
       currentVersion: '1.0.0',
       isInstalled: true,
-      loadUpdater: async () => updater as unknown as Updater,
+      loadUpdater: async () => updater as never,
       installerReady: () =>
         new Promise<void>((done) => {
           unpacked = done;

@@ -5,29 +5,12 @@ import type { AppUpdateStatus, DevLogLevel, UpdateEnforcement } from '../../shar
 import { appendJsonLine } from '../disk/jsonFiles';
 import { explainUpdateFailure } from './failures';
 
-/** The updater of the platform, as far as it is used here. */
-export type Updater = Pick<
-  AppUpdater,
-  | 'allowDowngrade'
-  | 'allowPrerelease'
-  | 'autoDownload'
-  | 'autoInstallOnAppQuit'
-  | 'autoRunAppAfterInstall'
-  | 'checkForUpdates'
-  | 'disableDifferentialDownload'
-  | 'disableWebInstaller'
-  | 'downloadUpdate'
-  | 'logger'
-  | 'on'
-  | 'quitAndInstall'
->;
-
 export interface Surroundings {
   readonly platform: string;
   readonly currentVersion: string;
   /** Only an installed program can be replaced. */
   readonly isInstalled: boolean;
-  readonly loadUpdater: () => Promise<Updater>;
+  readonly loadUpdater: () => Promise<AppUpdater>;
   /** Settles once the installer can take over at once. Asked for before anything is fetched. */
   readonly installerReady?: () => Promise<unknown>;
   readonly readPolicy: () => Promise<UpdateEnforcement>;
@@ -48,10 +31,10 @@ const idle = {
 };
 
 const nothingThere = {
+  ...idle,
+  updateAvailable: false,
   downloaded: false,
   canInstall: false,
-  preparingInstall: false,
-  installing: false,
   progress: undefined,
   downloadedFile: undefined,
   error: undefined,
@@ -89,10 +72,7 @@ export function createAppUpdates(surroundings: Surroundings) {
   let status: AppUpdateStatus = {
     currentVersion,
     supported,
-    ...idle,
-    updateAvailable: false,
-    downloaded: false,
-    canInstall: false,
+    ...nothingThere,
     ...(supported
       ? { logPath: todaysLog() }
       : { error: '当前环境不支持自动更新；请使用已打包的 macOS 或 Windows 桌面版。' }),
@@ -104,7 +84,7 @@ export function createAppUpdates(surroundings: Surroundings) {
   const isBusy = () =>
     status.checking || status.downloading || status.preparingInstall || status.installing;
 
-  const follow = (updater: Updater): Updater => {
+  const follow = (updater: AppUpdater): AppUpdater => {
     updater.autoDownload = true;
     updater.autoInstallOnAppQuit = false;
     updater.autoRunAppAfterInstall = true;
@@ -126,17 +106,11 @@ export function createAppUpdates(surroundings: Surroundings) {
     });
     updater.on('update-available', (info) => {
       log('update-available', { version: info.version, files: info.files.map(({ url }) => url) });
-      change({
-        ...releaseOf(info),
-        ...nothingThere,
-        checking: false,
-        updateAvailable: true,
-        downloading: true,
-      });
+      change({ ...nothingThere, ...releaseOf(info), updateAvailable: true, downloading: true });
     });
     updater.on('update-not-available', (info) => {
       log('update-not-available', { version: info.version });
-      change({ ...releaseOf(info), ...nothingThere, checking: false, updateAvailable: false });
+      change({ ...nothingThere, ...releaseOf(info) });
     });
     updater.on('download-progress', ({ percent, transferred, total, bytesPerSecond }) => {
       const progress = { percent, transferred, total, bytesPerSecond };
@@ -147,9 +121,7 @@ export function createAppUpdates(surroundings: Surroundings) {
       log('update-downloaded', { version, downloadedFile });
       change({
         ...releaseOf(info),
-        downloading: false,
-        preparingInstall: false,
-        installing: false,
+        ...idle,
         downloaded: true,
         canInstall: true,
         updateAvailable: true,
@@ -164,9 +136,9 @@ export function createAppUpdates(surroundings: Surroundings) {
     return updater;
   };
 
-  let followed: Promise<Updater> | undefined;
+  let followed: Promise<AppUpdater> | undefined;
   let isInstallerReady: Promise<unknown> = Promise.resolve();
-  const reachUpdater = (): Promise<Updater> => {
+  const reachUpdater = (): Promise<AppUpdater> => {
     if (!supported) throw new Error(status.error ?? '当前环境不支持自动更新。');
     followed ??= loadUpdater().then((updater) => {
       isInstallerReady = installerReady();
