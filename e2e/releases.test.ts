@@ -12,7 +12,7 @@ import { DESKTOP_UI_URL } from '../shared/addresses';
 import { signInByLink } from './signIn';
 import { startWorkbench, until, type Workbench } from './workbench';
 
-const { privateKey } = generateKeyPairSync('ed25519');
+const { privateKey, publicKey } = generateKeyPairSync('ed25519');
 let folder: string;
 let service: Awaited<ReturnType<typeof startService>>;
 let workbench: Workbench;
@@ -24,7 +24,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'inkloom-signed-'));
   const env = { ...process.env, INKLOOM_SERVICE_CONTROL: '1' };
   service = await startService(process.cwd(), join(folder, 'service'), env);
-  await gather(process.cwd(), join(folder, 'program'), { releaseKeys: [publicText(privateKey)] });
+  await gather(process.cwd(), join(folder, 'program'), { keys: [publicText(publicKey)] });
   await publish('1.0.0');
 });
 afterAll(async () => {

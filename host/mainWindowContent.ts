@@ -8,9 +8,8 @@ import { note, originAndPath } from './devLog';
 import { isTrustedPage, remoteDirectory } from './pageDirectory';
 import { idlePageAddress, isDev, localPageAddress, localPageFile } from './paths';
 import { waitingTime } from './patience';
-import { localPagesBuiltAt, ownContract, releaseKeys } from './releases/keys';
 import type { Release } from './releases/manifest';
-import { createPageReleases } from './releases/pageReleases';
+import { createPageReleases, type Surroundings } from './releases/pageReleases';
 import { bringPageStorage } from './releases/pageStorage';
 import { serveRelease } from './releases/servedReleases';
 
@@ -25,13 +24,15 @@ const UNSEEN_MS = 1500;
 const log = (message: string, data: object, level?: 'info' | 'warn') =>
   note({ scope: 'app.window', message, level, data });
 
+/** Written into the program by whoever gathers it, and by nothing that happens later. */
+declare const GATHERED_PAGES: Pick<Surroundings, 'keys' | 'contract' | 'builtAt'>;
+const gathered = typeof GATHERED_PAGES === 'undefined' ? undefined : GATHERED_PAGES;
+
 const releases =
-  remoteDirectory && releaseKeys().length > 0
+  remoteDirectory && gathered?.keys.length
     ? createPageReleases({
+        ...gathered,
         directory: remoteDirectory,
-        keys: releaseKeys(),
-        contract: ownContract(),
-        localPagesBuiltAt: localPagesBuiltAt(),
         folder: join(desktop.app.getPath('userData'), 'page-releases'),
         fetch: (...request) => desktop.net.fetch(...request),
         tellFailure,

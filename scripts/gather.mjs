@@ -50,20 +50,18 @@ export async function gatherPages(root, folder) {
 }
 
 /**
- * A digest of all that pages and host say to each other. A row may keep its name and get another
- * meaning, so a program opens only pages that were built with the same ones.
+ * A digest of all that pages and host say to each other: a program opens only pages that were built with the
+ * same. Often a field keeps its name and gets another meaning, and only its comment tells. So that counts, too.
  * @param {string} root
  */
 export function contractOf(root) {
-  const hash = createHash('sha256');
-  for (const folder of ['bridge', 'shared/records'].map((name) => join(root, name))) {
-    for (const path of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
-      if (!path.endsWith('.ts')) continue;
-      // Git may end lines in another way on the machine that gathers the program.
-      hash.update(readFileSync(join(folder, path), 'utf8').replaceAll('\r\n', '\n'));
-    }
-  }
-  return hash.digest('hex');
+  const texts = ['bridge', 'shared/records'].flatMap((folder) =>
+    readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+      .filter((path) => /(?<!\.test)\.ts$/.test(path))
+      // On Windows, Git ends lines in another way.
+      .map((path) => readFileSync(join(root, folder, path), 'utf8').replace(/\s+/g, '')),
+  );
+  return createHash('sha256').update(texts.sort().join()).digest('hex');
 }
 
 /**
@@ -72,11 +70,11 @@ export function contractOf(root) {
  * @param {string} folder
  * @param {object} [options]
  * @param {readonly [platform: string, arch: string]} [options.target]
- * @param {readonly string[]} [options.releaseKeys] the public keys of those whose pages it opens
+ * @param {readonly string[]} [options.keys] the public keys of those whose pages it opens
  * @param {Readonly<Record<string, string>>} [options.addresses] where its service is
  */
 export async function gather(root, folder, options = {}) {
-  const { target = [process.platform, process.arch], releaseKeys = [], addresses = {} } = options;
+  const { target = [process.platform, process.arch], keys = [], addresses = {} } = options;
   const app = join(folder, 'app');
   rmSync(folder, { recursive: true, force: true });
   const { name, version, description, type, main, dependencies } = JSON.parse(
@@ -89,11 +87,7 @@ export async function gather(root, folder, options = {}) {
     minify: true,
     define: {
       GATHERED_ADDRESSES: JSON.stringify(addresses),
-      GATHERED_PAGES: JSON.stringify({
-        releaseKeys,
-        builtAt: new Date().toISOString(),
-        contract: contractOf(root),
-      }),
+      GATHERED_PAGES: JSON.stringify({ keys, contract: contractOf(root), builtAt: Date.now() }),
     },
     // Some packages are written for Node's older way of loading others.
     banner: {

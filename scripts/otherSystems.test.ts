@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { askToEnd } from './askToEnd.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
+import { contractOf } from './gather.mjs';
 import { installedAddresses } from './serviceAddresses.mjs';
 
 test.each([
@@ -36,4 +37,18 @@ test.each([
   expect(found?.INKLOOM_ACCOUNT_BASE_URL).toBe(expected);
   const own = Object.values(found ?? {}).filter(Boolean);
   expect(own.every((place) => place.startsWith(`${expected}`))).toBe(true);
+});
+
+test('pages from another system fit the host of the same source, and of no other', () => {
+  const root = mkdtempSync(join(tmpdir(), 'inkloom-contract-'));
+  mkdirSync(join(root, 'bridge'));
+  mkdirSync(join(root, 'shared', 'records'), { recursive: true });
+  const contract = (record: string) => {
+    writeFileSync(join(root, 'shared', 'records', 'file.ts'), record);
+    return contractOf(root);
+  };
+  const ours = contract('/** As it was read. */\ntext: string;\n');
+  expect(contract('/** As it was read. */\r\ntext: string;\r\n')).toBe(ours);
+  expect(contract('/** As it was written. */\ntext: string;\n')).not.toBe(ours);
+  rmSync(root, { recursive: true });
 });

@@ -19,7 +19,7 @@ if (!addresses) {
     '这个程序没有账号服务，装好以后谁也不能登录：请用 INKLOOM_ACCOUNT_BASE_URL 指定服务的 https 地址。',
   );
 }
-await gather(root, folder, { target: [platform, arch], releaseKeys: publicKeys(), addresses });
+await gather(root, folder, { target: [platform, arch], keys: publicKeys(), addresses });
 console.log(`程序已收集到 ${folder}`);
 await wrap(root, folder, [platform, arch]).then(
   () => console.log(`安装包在 ${join(folder, 'installer')}`),

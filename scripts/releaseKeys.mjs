@@ -24,20 +24,24 @@ function keyFiles() {
   return [own];
 }
 
-export function signingKey() {
-  const [file = ''] = keyFiles();
-  const key = createPrivateKey(readFileSync(file));
-  if (key.asymmetricKeyType !== 'ed25519') {
-    throw new Error(`${file} 不是 Ed25519 密钥：程序不认它的签名，谁也打不开这样的界面。`);
-  }
-  return key;
+/**
+ * @param {string} file
+ * @param {(text: Buffer) => import('node:crypto').KeyObject} read
+ */
+function readKey(file, read) {
+  const key = read(readFileSync(file));
+  if (key.asymmetricKeyType === 'ed25519') return key;
+  throw new Error(`${file} 不是 Ed25519 密钥，程序不认它的签名。`);
 }
+
+export const signingKey = () => readKey(keyFiles()[0] ?? '', createPrivateKey);
 
 /**
  * What a program has to know to open the pages that a key signs.
- * @param {import('node:crypto').KeyObject | Buffer} key
+ * @param {import('node:crypto').KeyObject} publicKey
  */
-export const publicText = (key) =>
-  createPublicKey(key).export({ type: 'spki', format: 'der' }).toString('base64');
+export const publicText = (publicKey) =>
+  publicKey.export({ type: 'spki', format: 'der' }).toString('base64');
 
-export const publicKeys = () => keyFiles().map((file) => publicText(readFileSync(file)));
+export const publicKeys = () =>
+  keyFiles().map((file) => publicText(readKey(file, createPublicKey)));

@@ -1,7 +1,7 @@
-import { createPublicKey, verify } from 'node:crypto';
+import { verify } from 'node:crypto';
 import { BRIDGE_CAPABILITIES, BRIDGE_VERSION } from '../../shared/bridgeVersion';
 import { isRecord } from '../../shared/jsonValues';
-import { splitManifest } from '../../shared/signedManifest';
+import { type ReleaseManifest, splitManifest } from '../../shared/signedManifest';
 import { trustedUiUrl } from '../pageAddresses';
 
 /** A release of the pages whose maker is known. */
@@ -47,47 +47,37 @@ export function validateUiManifest(
 }
 
 function isSigned(text: string, keys: readonly string[]): boolean {
-  const { signed, signature } = splitManifest(text) ?? {};
-  if (signed === undefined || signature === undefined) return false;
-  return keys.some((key) =>
-    verify(
-      null,
-      Buffer.from(signed),
-      createPublicKey({ key: Buffer.from(key, 'base64'), format: 'der', type: 'spki' }),
-      Buffer.from(signature, 'base64'),
-    ),
-  );
+  const parts = splitManifest(text);
+  if (!parts) return false;
+  const [signed, signature] = [Buffer.from(parts.signed), Buffer.from(parts.signature, 'base64')];
+  return keys.some((key) => {
+    const publicKey = { key: Buffer.from(key, 'base64'), format: 'der', type: 'spki' } as const;
+    return verify(null, signed, publicKey, signature);
+  });
 }
-
-const isDigest = (value: unknown): value is string =>
-  typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 
 /** What a program knows of the releases that it may open. */
 export interface Expected {
   /** Where the maker publishes them. */
   readonly directory: string;
+  /** The public keys of those who may sign them, each an SPKI in Base64. */
   readonly keys: readonly string[];
   /** Pages of another one would call what is not there, and take answers for what they are not. */
-  readonly contract: string | undefined;
+  readonly contract: string;
 }
 
 /** Reads a published manifest. Nothing of it is looked at before its signature has been. */
 export function readRelease(text: string, expected: Expected): Release {
   if (!isSigned(text, expected.keys)) throw new Error('网页发布签名无效');
-  const manifest: unknown = JSON.parse(text);
+  const manifest: ReleaseManifest = JSON.parse(text);
   const { version, entry } = validateUiManifest(manifest, expected.directory);
-  const { publishedAt, files, contract } = manifest as Record<string, unknown>;
-  if (contract !== expected.contract) throw new Error('网页版本与客户端不兼容');
-  const time = Date.parse(String(publishedAt));
-  const list = Object.entries(isRecord(files) ? files : {});
-  const isWhole = 'index.html' in Object(files) && list.every(([, digest]) => isDigest(digest));
-  if (Number.isNaN(time) || !isWhole) throw new Error('网页发布清单不完整');
+  if (manifest.contract !== expected.contract) throw new Error('网页版本与客户端不兼容');
   return {
     version,
     entry,
     directory: new URL('.', entry).href,
-    publishedAt: time,
-    files: new Map(list as [string, string][]),
+    publishedAt: Date.parse(manifest.publishedAt),
+    files: new Map(Object.entries(manifest.files)),
     text,
   };
 }

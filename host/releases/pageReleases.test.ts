@@ -70,7 +70,7 @@ async function start({ patienceMs = 60_000, builtOn = 0 } = {}) {
     directory: DIRECTORY,
     keys: [publicKeyOf(generateKeyPairSync('ed25519')), publicKeyOf(maker)],
     contract: 'ours',
-    localPagesBuiltAt: Date.UTC(2026, 0, builtOn),
+    builtAt: Date.UTC(2026, 0, builtOn),
     folder,
     fetch: (request, options) => fetch(String(request).replace(DIRECTORY, address), options),
     tellFailure: (error) => failures.push((error as Error).message),
@@ -87,19 +87,15 @@ const never = () => {};
 test.each<[string, string, () => void]>([
   [
     'a changed byte',
-    '网页文件 index.html 与发布清单不符',
+    '网页文件「index.html」与发布清单不符',
     () => site.set('/releases/3/index.html', 'page 4'),
   ],
   [
     'a huge file',
-    '网页文件 index.html 过大',
+    '网页文件「index.html」过大',
     () => site.set('/releases/3/index.html', 'x'.repeat(33 * 1024 * 1024)),
   ],
-  [
-    'a missing file',
-    '无法取得网页文件 index.html（404）',
-    () => site.delete('/releases/3/index.html'),
-  ],
+  ['a missing file', '无法取得网页文件「index.html」', () => site.delete('/releases/3/index.html')],
   ['an older release', '网页发布比已有的页面旧', () => publish('1')],
   ['pages for another host', '网页版本与客户端不兼容', () => publish('3', { contract: 'another' })],
   ['a wrong key', '网页发布签名无效', () => publish('3', { key: stranger.privateKey })],

@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
+import { oneAnswer } from '../../shared/oneAnswer';
 import type { Desktop } from '../desktop/port';
 import { replaceFile } from '../disk/replaceFile';
 import { waitingTime } from '../patience';
@@ -8,7 +9,8 @@ import { digestOf, keptFiles } from './keptFiles';
 import { type Expected, type Release, readRelease } from './manifest';
 
 export interface Surroundings extends Expected {
-  readonly localPagesBuiltAt: number;
+  /** When the pages were built that came with the program: no release that is older takes their place. */
+  readonly builtAt: number;
   /** Where releases lie on this machine. */
   readonly folder: string;
   readonly fetch: Desktop['net']['fetch'];
@@ -21,7 +23,7 @@ export interface Surroundings extends Expected {
 const PATIENCE_MS = waitingTime(8000);
 /** For one file, over the slowest line on which one can still work. */
 const FILE_TIMEOUT_MS = 10 * 60 * 1000;
-const MAX_MANIFEST_LENGTH = 262_144;
+const MAX_MANIFEST_BYTES = 262_144;
 /** The largest file of the pages has little more than one. */
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 const AT_ONCE = 8;
@@ -30,33 +32,40 @@ const AT_ONCE = 8;
 const FETCHED = 'fetched.json';
 const STARTED = 'started.json';
 
-/** What has no end would fill the memory before anyone could tell that it is wrong. */
-async function readBody({ body }: Response, most: number, tooLarge: string): Promise<Uint8Array> {
-  const parts: Uint8Array[] = [];
-  let size = 0;
-  for await (const part of body ?? []) {
-    size += part.length;
-    if (size > most) throw new Error(tooLarge);
-    parts.push(part);
-  }
-  return Buffer.concat(parts);
-}
-
 /** Finds the release of the pages that is to run: what it answers is whole, signed and not outdated. */
 export function createPageReleases(surroundings: Surroundings) {
   const { directory, folder, patienceMs = PATIENCE_MS } = surroundings;
   const files = keptFiles(join(folder, 'files'));
-  const downloads = new Map<string, Promise<void>>();
   let newest: string | undefined;
 
-  const request = async (address: string, signal: AbortSignal): Promise<Response> =>
-    surroundings.fetch(address, {
+  async function fetchBytes(address: string, what: string, most: number, signal: AbortSignal) {
+    const response = await surroundings.fetch(address, {
       credentials: 'omit',
       cache: 'no-store',
       redirect: 'error',
       signal,
       bypassCustomProtocolHandlers: true,
     });
+    if (!response.ok) throw new Error(`无法取得${what}`, { cause: `HTTP ${response.status}` });
+    const parts: Uint8Array[] = [];
+    let size = 0;
+    for await (const part of response.body ?? []) {
+      size += part.length;
+      // What has no end would fill the memory before anyone could tell that it is wrong.
+      if (size > most) throw new Error(`${what}过大`);
+      parts.push(part);
+    }
+    return Buffer.concat(parts);
+  }
+
+  async function fetchFile(address: string, path: string, digest: string): Promise<void> {
+    if (await files.read(digest)) return;
+    const what = `网页文件「${path}」`;
+    const patience = AbortSignal.timeout(FILE_TIMEOUT_MS);
+    const bytes = await fetchBytes(address, what, MAX_FILE_BYTES, patience);
+    if (digestOf(bytes) !== digest) throw new Error(`${what}与发布清单不符`);
+    await files.write(digest, bytes);
+  }
 
   async function readKept(name: string): Promise<Release | undefined> {
     const text = await readFile(join(folder, name), 'utf8').catch(() => undefined);
@@ -71,42 +80,17 @@ export function createPageReleases(surroundings: Surroundings) {
 
   async function isOutdated({ publishedAt }: Release): Promise<boolean> {
     const started = await readKept(STARTED).catch(() => undefined);
-    return publishedAt < Math.max(surroundings.localPagesBuiltAt, started?.publishedAt ?? 0);
-  }
-
-  async function fetchManifest(signal: AbortSignal): Promise<string> {
-    const response = await request(new URL('manifest.json', directory).href, signal);
-    if (!response.ok) throw new Error('无法取得网页版本信息');
-    const tooLarge = '网页版本信息过大';
-    // No character has more than three bytes for each unit of its length.
-    const bytes = await readBody(response, 3 * MAX_MANIFEST_LENGTH, tooLarge);
-    const text = new TextDecoder().decode(bytes);
-    if (text.length > MAX_MANIFEST_LENGTH) throw new Error(tooLarge);
-    return text;
-  }
-
-  async function fetchFile(release: Release, path: string, digest: string): Promise<void> {
-    if (await files.read(digest)) return;
-    const address = new URL(encodeURI(path), release.directory).href;
-    const response = await request(address, AbortSignal.timeout(FILE_TIMEOUT_MS));
-    if (!response.ok) throw new Error(`无法取得网页文件 ${path}（${response.status}）`);
-    const bytes = await readBody(response, MAX_FILE_BYTES, `网页文件 ${path} 过大`);
-    if (digestOf(bytes) !== digest) throw new Error(`网页文件 ${path} 与发布清单不符`);
-    await files.write(digest, bytes);
+    return publishedAt < Math.max(surroundings.builtAt, started?.publishedAt ?? 0);
   }
 
   /** Goes on when nobody waits for it any longer, and then serves the next start. */
-  function download(release: Release): Promise<void> {
-    const running = downloads.get(release.text);
-    if (running) return running;
-    const started = mapWithConcurrency([...release.files], AT_ONCE, ([path, digest]) =>
-      fetchFile(release, path, digest),
-    )
-      .then(() => keep(FETCHED, release))
-      .finally(() => downloads.delete(release.text));
-    downloads.set(release.text, started);
-    return started;
-  }
+  const download = (release: Release): Promise<void> =>
+    oneAnswer(`${folder} ${release.text}`, async () => {
+      await mapWithConcurrency([...release.files], AT_ONCE, ([path, digest]) =>
+        fetchFile(release.directory + encodeURI(path), path, digest),
+      );
+      await keep(FETCHED, release);
+    });
 
   async function fetchLatest(): Promise<Release> {
     const signal = AbortSignal.timeout(patienceMs);
@@ -114,7 +98,9 @@ export function createPageReleases(surroundings: Surroundings) {
       signal.addEventListener('abort', () => reject(new Error('网页未能及时下载')));
     });
     const find = async () => {
-      const release = readRelease(await fetchManifest(signal), surroundings);
+      const address = new URL('manifest.json', directory).href;
+      const text = await fetchBytes(address, '网页版本信息', MAX_MANIFEST_BYTES, signal);
+      const release = readRelease(text.toString(), surroundings);
       if (await isOutdated(release)) throw new Error('网页发布比已有的页面旧');
       newest = release.text;
       await download(release);
@@ -126,12 +112,8 @@ export function createPageReleases(surroundings: Surroundings) {
   async function findKept(name: string): Promise<Release | undefined> {
     const release = await readKept(name);
     if (!release || (await isOutdated(release))) return undefined;
-    const isThere = await mapWithConcurrency(
-      [...release.files.values()],
-      AT_ONCE,
-      async (digest) => (await files.read(digest)) !== undefined,
-    );
-    if (isThere.includes(false)) throw new Error('保存的网页文件不完整');
+    const found = await mapWithConcurrency([...release.files.values()], AT_ONCE, files.read);
+    if (found.includes(undefined)) throw new Error('保存的网页文件不完整');
     return release;
   }
 
@@ -142,10 +124,7 @@ export function createPageReleases(surroundings: Surroundings) {
     async *find(): AsyncGenerator<Release> {
       const found = new Set<string>();
       for (const look of ways) {
-        const release = await look().catch((error) => {
-          surroundings.tellFailure(error);
-          return undefined;
-        });
+        const release = await look().catch((error) => void surroundings.tellFailure(error));
         if (!release || found.has(release.text)) continue;
         found.add(release.text);
         yield release;
