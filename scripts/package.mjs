@@ -1,7 +1,6 @@
 // The program as authors install it, gathered without its source and wrapped into an installer:
 // `npm run package`, for another machine with `-- win32 x64`.
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { findBrowser } from './desktopShell.mjs';
 import { ensurePackages } from './ensurePackages.mjs';
 import { gather } from './gather.mjs';
@@ -9,7 +8,7 @@ import { publicKeys } from './releaseKeys.mjs';
 import { installedAddresses } from './serviceAddresses.mjs';
 import { wrap } from './wrap.mjs';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const root = dirname(import.meta.dirname);
 const [platform = process.platform, arch = process.arch] = process.argv.slice(2);
 const folder = join(root, 'out', 'package', `${platform}-${arch}`);
 await ensurePackages(root);

@@ -1,13 +1,12 @@
 // Pages for the programs that authors have installed, signed and put where the local service offers
 // them: `npm run release -- 1.2.0`.
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { userDataFolder } from '../host/desktop/chromium/singleInstance.mjs';
 import { ensurePackages } from './ensurePackages.mjs';
 import { signingKey } from './releaseKeys.mjs';
 import { runSource } from './source.mjs';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const root = dirname(import.meta.dirname);
 const args = process.argv.slice(2);
 const version = args.find((arg) => !arg.startsWith('--')) ?? '';
 const directory = join(userDataFolder(args, process.env), 'service', 'desktop');

@@ -3,14 +3,13 @@
 import { mkdtempSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { build } from './build.mjs';
 import { findDesktopShell } from './desktopShell.mjs';
 import { ensurePackages } from './ensurePackages.mjs';
 import { run } from './run.mjs';
 import { readReport } from './testReport.mjs';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const root = dirname(import.meta.dirname);
 const isQuick = process.argv.includes('--quick');
 const chosen = process.argv.slice(2).filter((arg) => arg !== '--quick');
 const reports = mkdtempSync(join(tmpdir(), 'inkloom-report-'));

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { pathToFileURL } from 'node:url';
 import {
   handOver,
   holdInstance,
@@ -14,7 +14,7 @@ import { PAGES_HOST } from './pageServer.mjs';
 import { startService } from './service.mjs';
 import { addressesAt } from './serviceAddresses.mjs';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const root = dirname(import.meta.dirname);
 const args = process.argv.slice(2);
 const userData = userDataFolder(args, process.env);
 
