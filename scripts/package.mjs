@@ -11,26 +11,24 @@ import { wrap } from './wrap.mjs';
 const root = dirname(import.meta.dirname);
 const [platform = process.platform, arch = process.arch] = process.argv.slice(2);
 const folder = join(root, 'out', 'package', `${platform}-${arch}`);
-await ensurePackages(root);
-const addresses = installedAddresses(process.env.INKLOOM_ACCOUNT_BASE_URL);
-if (!addresses) {
-  console.warn(
-    '这个程序没有账号服务，装好以后谁也不能登录：请用 INKLOOM_ACCOUNT_BASE_URL 指定服务的 https 地址。',
-  );
+
+try {
+  await ensurePackages(root);
+  const addresses = installedAddresses(process.env.INKLOOM_ACCOUNT_BASE_URL);
+  if (!addresses) {
+    console.warn(
+      '这个程序没有账号服务，装好以后谁也不能登录：请用 INKLOOM_ACCOUNT_BASE_URL 指定服务的 https 地址。',
+    );
+  }
+  await gather(root, folder, { target: [platform, arch], keys: publicKeys(), addresses });
+  console.log(`程序已收集到 ${folder}`);
+  if (platform === 'linux' && process.platform === 'linux') {
+    const start = `INKLOOM_PACKAGED=1 INKLOOM_BROWSER=${findBrowser() ?? 'chromium'}`;
+    console.log(`可以这样启动它：${start} node "${join(folder, 'app/out/host/index.mjs')}"`);
+  }
+  await wrap(root, folder, [platform, arch]);
+  console.log(`安装包在 ${join(folder, 'installer')}`);
+} catch (error) {
+  console.error(`安装包没有做成：${/** @type {Error} */ (error).message}`);
+  process.exitCode = 1;
 }
-await gather(root, folder, { target: [platform, arch], keys: publicKeys(), addresses });
-console.log(`程序已收集到 ${folder}`);
-await wrap(root, folder, [platform, arch]).then(
-  () => console.log(`安装包在 ${join(folder, 'installer')}`),
-  (error) => {
-    console.error(`安装包没有做成：${error.message}`);
-    if (platform === 'linux' && process.platform === 'linux') {
-      const host = join(folder, 'app', 'out', 'host', 'index.mjs');
-      const browser = findBrowser() ?? 'chromium';
-      console.error(
-        `收集好的程序可以这样启动：INKLOOM_PACKAGED=1 INKLOOM_BROWSER=${browser} node "${host}"`,
-      );
-    }
-    process.exitCode = 1;
-  },
-);
