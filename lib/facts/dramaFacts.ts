@@ -19,7 +19,7 @@ import { daysByOldestFile, MAX_READ_CONCURRENCY, type ReadText } from './counted
 import { toHeatmap } from './dayTable';
 import { type DramaFile, readDramaFile, withRole } from './dramaFiles';
 import { buildDramaStages } from './dramaStages';
-import { FACTS_SCHEMA_VERSION } from './novelFacts';
+import { FACTS_SCHEMA_VERSION } from './factsRecord';
 import type { RunLedger } from './runActivity';
 
 /** What a complete delivery holds: notes, pitch, characters, line statistics, self-check. */

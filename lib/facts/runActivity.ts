@@ -19,6 +19,7 @@ export interface RunLedger {
 /** How much is recorded of a work, and when that last changed. */
 export interface RecordedActivity {
   readonly runCount: number;
+  readonly artifactCount: number;
   readonly touchedAt: number | undefined;
 }
 

@@ -2,7 +2,8 @@ import { buildDomain } from '../../lib/archive/skeleton';
 import { isCounted, type ReadText, toCountedFile } from '../../lib/facts/countedFiles';
 import { upsertDailyEntry } from '../../lib/facts/dayTable';
 import { countDrama } from '../../lib/facts/dramaFacts';
-import { countNovel, dailyEntryOf, novelFacts } from '../../lib/facts/novelFacts';
+import { buildProjectFacts, dailyEntryOf } from '../../lib/facts/factsRecord';
+import { countNovel } from '../../lib/facts/overview';
 import {
   countStarts,
   latestOf,
@@ -59,7 +60,7 @@ async function count(work: CloudWork, now: Date) {
     const facts = await countDrama({ project: work, files: times, read, runCountsByDate }, now);
     return { domain, facts, days, milestones };
   }
-  const counted = await countNovel(
+  const { overview, changedToday } = await countNovel(
     {
       project: work,
       scene: mergeSceneDefinition(
@@ -70,17 +71,20 @@ async function count(work: CloudWork, now: Date) {
       read,
       days,
       milestones,
-      runCountsByDate: ledger.runCountsByDate,
+      ledger,
+      records: {
+        runCount: runs.length,
+        artifactCount: 0,
+        touchedAt: latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at))),
+      },
     },
     now,
   );
-  const touchedAt = latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at)));
-  const facts = novelFacts(counted, ledger, { runCount: runs.length, touchedAt }, now);
   return {
     domain,
-    facts,
-    days: upsertDailyEntry(days, dailyEntryOf(facts, counted.changedToday)),
-    milestones: counted.milestones,
+    facts: buildProjectFacts(overview, scene),
+    days: upsertDailyEntry(days, dailyEntryOf(overview, changedToday)),
+    milestones: overview.recent.milestones,
   };
 }
 

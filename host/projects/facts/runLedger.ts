@@ -71,6 +71,8 @@ export async function listStateEntries(projectId: string): Promise<StateEntries>
 }
 
 export const isRun = ({ name, isFolder }: StateEntry) => isFolder && !name.startsWith('.');
+const isArtifact = ({ name, isFolder }: StateEntry) =>
+  !isFolder && !name.startsWith('.') && /\.json$/i.test(name);
 
 const isSummary = (value: Partial<RunSummary> | null): value is RunSummary =>
   typeof value?.runId === 'string' &&
@@ -99,6 +101,7 @@ const readInput = async (folder: StateEntry) =>
 
 export const readRecordedActivity = ({ runs, artifacts }: StateEntries): RecordedActivity => ({
   runCount: runs.filter(isRun).length,
+  artifactCount: artifacts.filter(isArtifact).length,
   touchedAt: latestOf([...runs, ...artifacts].map(({ modifiedAt }) => modifiedAt)),
 });
 
