@@ -1,6 +1,6 @@
-import { copyFile, mkdir } from 'node:fs/promises';
+import { copyFile, mkdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { readIfPresent } from '../disk/existence';
+import { fileExists, readIfPresent } from '../disk/existence';
 import { requirePathSegment } from './projectId';
 import { projectStateRoot } from './stateRoots';
 
@@ -14,8 +14,12 @@ export const placeOfRemoved = (projectId: string, hash: string): string =>
 
 export async function keepRemoved(projectId: string, hash: string, file: string): Promise<void> {
   const place = placeOfRemoved(projectId, hash);
+  if (await fileExists(place)) return;
   await mkdir(dirname(place), { recursive: true });
-  await copyFile(file, place);
+  // On a full disk no half of it may stand for the whole.
+  const aside = `${place}.new`;
+  await copyFile(file, aside);
+  await rename(aside, place);
 }
 
 export const readRemoved = (projectId: string, hash: string): Promise<Buffer | undefined> =>

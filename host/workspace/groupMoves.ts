@@ -1,14 +1,16 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
-import { tellingLines } from '../../shared/textLikeness';
 
 type Changes = readonly ProjectFileChange[];
 
 const WHOLE = 'whole: ';
 
-/** By what the text of a file is known again in another one: as a `whole`, and by its lines. */
-const marksOf = (text: string | undefined, whole: string | undefined): ReadonlySet<string> =>
-  new Set([...tellingLines(text), ...(whole?.trim() ? [WHOLE + whole] : [])]);
+/** Sentences, the short ones with the next: a paragraph is known again though somebody in it has another name now. */
+const SENTENCES = /[^\n]{9,}?(?:[。！？]|$)/gm;
+
+/** By what the text of a file is known again in another one: as a `whole`, and by its sentences. */
+const marksOf = (text = '', whole: string | undefined): ReadonlySet<string> =>
+  new Set([...(text.match(SENTENCES) ?? []), ...(whole?.trim() ? [WHOLE + whole] : [])]);
 
 /** Less than a paragraph, such as a line of an outline, may come to stand in another text by itself. */
 const PARAGRAPH = 40;
@@ -34,10 +36,12 @@ export function groupMoves(
       if (!after.has(mark)) sources.set(mark, [...(sources.get(mark) ?? []), change]);
     }
   }
-  const join = (one: ProjectFileChange, other: ProjectFileChange) => {
-    const [first = [], second = []] = [groups.get(one), groups.get(other)];
-    const isOneFile = normalizeRelativePath(one.path) === normalizeRelativePath(other.path);
-    if (isOneFile || first === second) return;
+  const join = (change: ProjectFileChange, source: ProjectFileChange) => {
+    const [first = [], second = []] = [groups.get(change), groups.get(source)];
+    const isOneFile = normalizeRelativePath(change.path) === normalizeRelativePath(source.path);
+    // Words may leave a file and come again, but not before they have left.
+    const isBackwards = isOneFile && changes.indexOf(source) > changes.indexOf(change);
+    if (isBackwards || first === second) return;
     const joined = [...first, ...second];
     for (const member of joined) groups.set(member, joined);
   };

@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { readdir, readFile, realpath, rm, rmdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
+import { isEditableTextPath } from '../../shared/fileKinds';
 import { joinTexts } from '../../shared/joinTexts';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
@@ -54,15 +55,12 @@ async function hashOf(path: string): Promise<string | undefined> {
   return digest.digest('hex');
 }
 
-/** Whether a file holds this text, or else what has this digest. */
-const holds = async (path: string, text: string | undefined, hash: string | undefined) =>
-  text === undefined && hash
-    ? (await hashOf(path)) === hash
-    : (await readCurrentTextIfPresent(path)) === text;
-
-/** Whether the file is still as the run left it. What an older record cannot tell counts as yes. */
-const isAsLeft = async (path: string, { nextContent, nextHash }: ProjectFileChange) =>
-  (nextContent ?? nextHash) === undefined || holds(path, nextContent, nextHash);
+/** What stood in a file before a change, or after it: none without a file, and little of it in an older record. */
+interface Side {
+  readonly text?: string | undefined;
+  /** Of what the record does not hold. */
+  readonly hash?: string | undefined;
+}
 
 export const textBefore = ({
   action,
@@ -71,61 +69,60 @@ export const textBefore = ({
 }: ProjectFileChange): string | undefined =>
   action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
+const before = (change: ProjectFileChange): Side | undefined =>
+  change.action === 'create' ? undefined : { text: textBefore(change), hash: change.previousHash };
+
+const after = ({ action, nextContent, nextHash }: ProjectFileChange): Side | undefined =>
+  action === 'delete' ? undefined : { text: nextContent, hash: nextHash };
+
 type Content = string | Uint8Array | undefined;
 
-async function contentBefore(projectId: string, change: ProjectFileChange): Promise<Content> {
-  const { action, previousHash } = change;
-  if (action === 'create') return undefined;
-  return textBefore(change) ?? (previousHash && (await readRemoved(projectId, previousHash)));
-}
+const readSide = async (projectId: string, { text, hash }: Side = {}): Promise<Content> =>
+  text ?? (hash && (await readRemoved(projectId, hash)));
 
-/** Whether the file is as it was before the run. */
-const isAsBefore = (path: string, change: ProjectFileChange) =>
-  holds(path, textBefore(change), change.previousHash);
+const holds = async (file: string, { text, hash }: Side = {}): Promise<boolean> =>
+  text === undefined && hash
+    ? (await hashOf(file)) === hash
+    : (await readCurrentTextIfPresent(file)) === text;
 
-async function contentAfter(
-  projectId: string,
-  { action, nextContent, nextHash }: ProjectFileChange,
-): Promise<Content> {
-  if (action === 'delete') return undefined;
-  return nextContent ?? (nextHash && (await readRemoved(projectId, nextHash)));
-}
+/** One of the two ways: back to what was before a run, or to what the run had made. */
+const back = {
+  from: after,
+  to: before,
+  lacksText: '缺少可回滚的文本快照。',
+  isNew: '文件已在本轮之后重新创建，已跳过。',
+  isOther: '文件已在本轮之后被修改，已跳过。',
+};
+const again: typeof back = {
+  from: before,
+  to: after,
+  lacksText: '缺少可重新应用的目标内容。',
+  isNew: '文件已在撤销之后重新创建，已跳过。',
+  isOther: '文件已在撤销之后被修改，已跳过。',
+};
 
-type Refusal = string | undefined;
-
-async function refuseRevert(
-  path: string,
+/** Why a file cannot go that way. */
+async function refuse(
+  file: string,
   change: ProjectFileChange,
-  before: Content,
-): Promise<Refusal> {
-  if (change.action !== 'create' && before === undefined) {
-    return '缺少可回滚的文本快照。';
+  way: typeof back,
+  content: Content,
+): Promise<string | undefined> {
+  const [from, to] = [way.from(change), way.to(change)];
+  const isBack = way === back;
+  if (to && content === undefined) return way.lacksText;
+  if (!from) {
+    const isFree = !(await fileExists(file));
+    const isThere = !isFree && !isBack && (await readCurrentTextIfPresent(file)) === content;
+    return isFree || isThere ? undefined : way.isNew;
   }
-  if (change.action === 'delete') {
-    return (await fileExists(path)) ? '文件已在本轮之后重新创建，已跳过。' : undefined;
+  if ((from.text ?? from.hash) === undefined) {
+    // What an older record cannot tell counts as unchanged.
+    if (isBack) return undefined;
+    return to ? '缺少可校验的撤销后内容。' : '缺少可重新应用的文本快照。';
   }
-  return (await isAsLeft(path, change)) ? undefined : '文件已在本轮之后被修改，已跳过。';
-}
-
-async function refuseApply(
-  path: string,
-  change: ProjectFileChange,
-  after: Content,
-): Promise<Refusal> {
-  const { action } = change;
-  const isKnown = (textBefore(change) ?? change.previousHash) !== undefined;
-  if (action === 'delete' && !isKnown) return '缺少可重新应用的文本快照。';
-  if (action !== 'delete' && after === undefined) return '缺少可重新应用的目标内容。';
-  if (action === 'modify' && !isKnown) return '缺少可校验的撤销后内容。';
-
-  if (action === 'create') {
-    const current = await readCurrentTextIfPresent(path);
-    const isFree = current === undefined || current === after;
-    return isFree ? undefined : '文件已在撤销之后重新创建，已跳过。';
-  }
-  const isGone = action === 'delete' && !(await fileExists(path));
-  const isFree = isGone || (await isAsBefore(path, change));
-  return isFree ? undefined : '文件已在撤销之后被修改，已跳过。';
+  const isGone = !isBack && !to && !(await fileExists(file));
+  return isGone || (await holds(file, from)) ? undefined : way.isOther;
 }
 
 const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已被跳过。';
@@ -172,10 +169,9 @@ async function isReverted(
   // Where a disk takes A.md and a.md for one file, it is there by both names, and bears one.
   const real = await realpath(path).catch(() => path);
   if (real !== path && real.toLowerCase() === path.toLowerCase()) return change.action === 'create';
-  const after = await contentAfter(projectId, change);
-  if (change.action === 'create' && (await isFolder(path))) return after !== undefined;
-  if (await refuseApply(path, change, after)) return false;
-  return isAsBefore(path, change);
+  const content = await readSide(projectId, after(change));
+  if (change.action === 'create' && (await isFolder(path))) return content !== undefined;
+  return !(await refuse(path, change, again, content)) && holds(path, before(change));
 }
 
 /** Tells from the files themselves which changes have been taken back, by their ids. */
@@ -194,43 +190,24 @@ export async function listRevertedChanges(
   return last.flatMap(([, { ids }], index) => (areReverted[index] ? ids : []));
 }
 
-/** One of the two ways: back to what was before a run, or to what the run had made. */
-interface Way {
-  /** The changes for which a file goes away. */
-  readonly removes: ProjectFileChange['action'];
-  contentOf(projectId: string, change: ProjectFileChange): Promise<Content>;
-  refuse(path: string, change: ProjectFileChange, content: Content): Promise<Refusal>;
-  /** Keeps what stands in the file and nowhere else, before it goes. */
-  keep?(projectId: string, change: ProjectFileChange, file: string): Promise<void>;
-}
-
-const back: Way = {
-  removes: 'create',
-  contentOf: contentBefore,
-  refuse: refuseRevert,
-  keep: async (projectId, { nextContent, nextHash }, file) => {
-    if (nextContent === undefined && nextHash) await keepRemoved(projectId, nextHash, file);
-  },
-};
-
-const again: Way = { removes: 'delete', contentOf: contentAfter, refuse: refuseApply };
-
 /** Brings one file there; answers whether it was not there yet. */
 async function restoreFile(
   project: ProjectRecord,
   change: ProjectFileChange,
-  { contentOf, refuse, keep }: Way,
+  way: typeof back,
   isMoved: boolean,
 ): Promise<boolean> {
   const file = await resolveWritablePath(project, change.path);
-  const content = await contentOf(project.id, change);
+  const content = await readSide(project.id, way.to(change));
   if (content !== undefined) await clearEmptyFolder(file);
   const found = await readFile(file).catch(() => undefined);
-  const reason = await refuse(file, change, content);
+  const reason = await refuse(file, change, way, content);
   if (reason) throw new Error(reason);
   // Somebody has taken it on from here: it would come to stand in a second place.
   if (isMoved && !found && content === undefined) throw new Error(MOVED_TOGETHER);
-  await keep?.(project.id, change, file);
+  const { text, hash } = way.from(change) ?? {};
+  // It may stand nowhere else.
+  if (found && text === undefined && hash) await keepRemoved(project.id, hash, file);
   if (content === undefined) await rm(file, { force: true });
   else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
     throw new Error('文件正被别的程序修改，已跳过。');
@@ -243,9 +220,9 @@ async function restoreFile(
 async function restoreLost(
   project: ProjectRecord,
   change: ProjectFileChange,
-  { contentOf }: Way,
+  way: typeof back,
 ): Promise<boolean> {
-  const content = await contentOf(project.id, change);
+  const content = await readSide(project.id, way.to(change));
   const file = await resolveWritablePath(project, change.path);
   if (!content || (await fileExists(file))) return false;
   const text = content.toString();
@@ -261,16 +238,22 @@ async function restoreLost(
  * What was moved together. Of texts that are too long for the record those count that cannot come back: what was
  * taken out of a novel must stay when its author has written on in the rest.
  */
-async function groupChanges(project: ProjectRecord, changes: readonly JoinedChange[], way: Way) {
+async function groupChanges(
+  project: ProjectRecord,
+  changes: readonly JoinedChange[],
+  way: typeof back,
+) {
   const read = async (change: ProjectFileChange) => {
-    const { action, path, previousHash, nextContent } = change;
+    const { path, previousHash, nextContent, nextHash } = change;
+    if (!isEditableTextPath(path)) return [];
     const file = await resolveProjectPath(project, path);
-    const refuse = async () => way.refuse(file, change, await way.contentOf(project.id, change));
-    const isStuck = previousHash !== undefined && (await refuse().catch(() => true));
-    const before = isStuck ? await readRemoved(project.id, previousHash) : undefined;
-    const isLong = before || (action === 'create' && nextContent === undefined);
-    const present = isLong ? await readIfPresent(file) : undefined;
-    return [before, present].map((bytes) => bytes && decodeDocument(bytes));
+    const isRefused = async () =>
+      refuse(file, change, way, await readSide(project.id, way.to(change)));
+    const isStuck = previousHash !== undefined && (await isRefused().catch(() => true));
+    const isMade = nextContent === undefined && nextHash === (await hashOf(file));
+    const old = isStuck ? await readRemoved(project.id, previousHash) : undefined;
+    const made = isMade ? await readIfPresent(file) : undefined;
+    return [old, made].map((bytes) => bytes && decodeDocument(bytes));
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => []));
   const known = new Map<ProjectFileChange, readonly (string | undefined)[] | undefined>(
@@ -287,11 +270,11 @@ async function groupChanges(project: ProjectRecord, changes: readonly JoinedChan
  * Brings each file to what it was before or after the change. The last change of a path counts, and a
  * file that the author has touched since is left alone, with all that was moved together with it.
  */
-async function restore(projectId: string, changes: readonly JoinedChange[], way: Way) {
+async function restore(projectId: string, changes: readonly JoinedChange[], way: typeof back) {
   const project = await requireProject(projectId);
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  const writes = ({ action }: ProjectFileChange) => Number(action !== way.removes);
+  const writes = (change: ProjectFileChange) => Number(way.to(change) !== undefined);
   const last = lastChanges(changes);
   const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
   const groups = await groupChanges(project, changes, way);
