@@ -15,8 +15,10 @@ import {
   listRevertedChanges,
   revertProjectFileChanges,
 } from './revertChanges';
+import { beginRootRunWindow, endRootRunWindow } from './runWindows';
 import { snapshotProjectFiles } from './snapshots';
 import { listUnseenTexts } from './unseenTexts';
+import { changeSteps } from './whoWrote';
 
 type Files = Record<string, string | Buffer | null>;
 
@@ -360,6 +362,18 @@ test.each<[string, Files, readonly string[]]>([
   },
 );
 
+test('words that a run took out and put back do not go where the first cannot be undone', async () => {
+  await lay({ '全书.md': `甲${long}\n乙${long}` });
+  const files = await followProjectFiles(project, at('../files-before'));
+  await lay({ '全书.md': `甲${long}` });
+  await author({ '全书.md': `甲${long}，我的` });
+  await lay({ '全书.md': `甲${long}\n乙${long}` });
+  const changes = await files.changes();
+  await files.end();
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read('全书.md')).toContain('乙');
+});
+
 /** The author's hand in the workbench, as the pages reach it. */
 const author = (files: Files) =>
   Promise.all(
@@ -601,6 +615,21 @@ test('what the author saves while the files are being compared is no change of t
   await saving;
   files.end();
   expect(changes).toEqual([]);
+});
+
+test('the only document of a work comes back, though its author has begun another one since', async () => {
+  await lay({ 'README.md': null, '全书.md': '雾' });
+  beginRootRunWindow(project.id, 'r');
+  const files = await followProjectFiles(project, undefined, 'r');
+  await changeSteps(project, 'r', (steps) => steps.set('rm', undefined));
+  await lay({ '全书.md': null });
+  await changeSteps(project, 'r', (steps) => steps.clear());
+  await author({ '新.md': '我的' });
+  const changes = await files.changes();
+  await files.end();
+  endRootRunWindow('r');
+  await revertProjectFileChanges(project.id, changes);
+  expect([await read('全书.md'), await read('新.md')]).toEqual(['雾', '我的']);
 });
 
 const change = (rest: Partial<ProjectFileChange>): ProjectFileChange => ({

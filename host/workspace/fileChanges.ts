@@ -10,16 +10,16 @@ import { inNameOrder } from '../../shared/sorting';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
-import { type KeptSnapshot, keepSnapshot, readKeptSnapshot } from './keptSnapshot';
-import { addSavedTexts, copyLongOriginals, keepChangedOriginals } from './longOriginals';
-import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import {
-  type Authorship,
+  type KeptSnapshot,
+  keepSnapshot,
   type OthersStep,
-  type WritersWatch,
-  watchWriters,
-  whoWrote,
-} from './whoWrote';
+  type OthersSteps,
+  readKeptSnapshot,
+} from './keptSnapshot';
+import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
+import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
+import { type Authorship, watchWriters, whoWrote } from './whoWrote';
 
 const ACTIONS = ['create', 'modify', 'delete'] as const;
 
@@ -91,17 +91,17 @@ function describeChanges(
 export async function detectProjectFileChanges(
   project: ProjectRecord,
   before: ProjectFileSnapshot,
-  writers?: WritersWatch,
+  steps: OthersSteps = new Map(),
+  now?: ProjectFileSnapshot,
 ): Promise<ProjectFileChange[]> {
-  const after = await (writers?.snapshot(before) ?? snapshotProjectFiles(project, before));
+  const after = now ?? (await snapshotProjectFiles(project, before));
   const isUnread = findUnread(before, after);
   const breathe = createBreather();
   const files: ProjectFileChange[][] = [];
-  for (const path of new Set([...after.keys(), ...before.keys(), ...(writers?.paths() ?? [])])) {
+  // Some neither of the two knows: written since the first, and gone before the second.
+  for (const path of new Set([...after.keys(), ...before.keys(), ...steps.keys()])) {
     const [begin, end] = [before.get(path) ?? undefined, after.get(path) ?? undefined];
-    if (!isUnread(path)) {
-      files.push(describeChanges(path, begin, writers?.stepsOf(path) ?? [], end));
-    }
+    if (!isUnread(path)) files.push(describeChanges(path, begin, steps.get(path) ?? [], end));
     await breathe();
   }
   // Those of one file stay in their order: an undo begins with the last.
@@ -144,7 +144,7 @@ export async function followProjectFiles(
       end: async () => {},
     };
   let kept: KeptSnapshot | undefined;
-  const writers = watchWriters(project, runId, (path, left) => kept?.note(path, left));
+  const writers = watchWriters(project, runId, (step) => kept?.note(step));
   try {
     const before = await writers.snapshot();
     if (place) {
@@ -162,10 +162,10 @@ export async function followProjectFiles(
       otherEncodings: pathsOf(({ size, isText }) => size > 0 && !isText),
       traditional: pathsOf(({ isTraditional }) => hasSimplified && isTraditional === true),
       async changes() {
-        const changes = await detectProjectFileChanges(project, before, writers);
-        if (!place) return changes;
-        await addSavedTexts(writers.longTexts(), place);
-        return keepChangedOriginals(project, changes, place);
+        const now = await writers.snapshot(before);
+        const changes = await detectProjectFileChanges(project, before, writers.steps(), now);
+        await kept?.written();
+        return place ? keepChangedOriginals(project, changes, place) : changes;
       },
       whoWrote: writers.whoWrote,
       async end() {
@@ -185,7 +185,7 @@ export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
 ): Promise<ProjectFileChange[]> {
-  const before = await readKeptSnapshot(textsIn(place));
-  const changes = before ? await detectProjectFileChanges(project, before) : [];
+  const kept = await readKeptSnapshot(textsIn(place));
+  const changes = kept ? await detectProjectFileChanges(project, kept.before, kept.steps) : [];
   return keepChangedOriginals(project, changes, place);
 }

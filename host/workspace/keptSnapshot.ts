@@ -1,7 +1,10 @@
 import { type FileHandle, open, readFile, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { isRecord, parseJson } from '../../shared/jsonValues';
+import { deserialize, serialize } from 'node:v8';
+import { groupBy } from '../../shared/groupBy';
 import type { FileDigest } from '../disk/threads/digests';
+import { keepLongText } from './longOriginals';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /** Written at once: enough to be fast, and little enough to hold nobody up. */
@@ -9,23 +12,27 @@ const FILES_AT_ONCE = 100;
 /** Between them the agent starts, for which its author waits. */
 const PAUSE_MS = 15;
 
-const LINE_FEED = 10;
-
-/** A line about the file, then its text. */
-function entryOf([path, digest]: readonly [string, FileDigest | null | undefined]): Uint8Array[] {
-  const { text, ...facts } = digest ?? {};
-  const state = digest ? 'there' : digest === null ? 'unread' : 'gone';
-  const line = { path, state, ...facts, length: text?.length };
-  return [Buffer.from(`${JSON.stringify(line)}\n`), ...(text?.length ? [text] : [])];
+/** What somebody else than a run did to a file: what stood there, and what stood there afterwards. */
+export interface OthersStep {
+  readonly path: string;
+  readonly found: FileDigest | undefined;
+  readonly left: FileDigest | undefined;
 }
 
+/** By the files. */
+export type OthersSteps = ReadonlyMap<string, readonly OthersStep[]>;
+
 export interface KeptSnapshot {
-  /** The author or another program has written to a file, or deleted it. */
-  note(path: string, left: FileDigest | undefined): void;
+  note(step: OthersStep): void;
+  /** Once all that was noted lies on the disk, as far as there is room. */
+  written(): Promise<void>;
   end(): Promise<void>;
 }
 
-/** Keeps a snapshot on the disk, for a host that is killed before it has compared anything with it. */
+/**
+ * Keeps a snapshot on the disk, and what others do to the files from then on: a host may be killed before it has
+ * compared anything with it. Long texts lie beside it.
+ */
 export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): KeptSnapshot {
   let file: FileHandle | undefined;
   let isUseless = false;
@@ -41,17 +48,29 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
         await rm(place, { force: true }).catch(() => {});
       });
   };
+  /** Each piece stands behind its length. */
+  const append = async (piece: unknown) => {
+    const bytes = serialize(piece);
+    const length = Buffer.alloc(4);
+    length.writeUInt32LE(bytes.length);
+    await file?.appendFile(Buffer.concat([length, bytes]));
+  };
   write(async () => {
     file = await open(place, 'w');
-    await file.appendFile(`${JSON.stringify({ files: snapshot.size })}\n`);
     const entries = [...snapshot];
+    await append(entries.length);
     while (entries.length > 0 && !isUseless) {
-      await file.appendFile(Buffer.concat(entries.splice(0, FILES_AT_ONCE).flatMap(entryOf)));
+      await append(entries.splice(0, FILES_AT_ONCE));
       if (entries.length > 0) await pause(PAUSE_MS);
     }
   });
   return {
-    note: (path, left) => write(async () => file?.appendFile(Buffer.concat(entryOf([path, left])))),
+    note(step) {
+      const keep = (digest?: FileDigest) => () => keepLongText(digest, dirname(place));
+      writing = writing.then(keep(step.found)).then(keep(step.left));
+      write(() => append(step));
+    },
+    written: () => writing,
     async end() {
       isUseless = true;
       await writing;
@@ -61,32 +80,19 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
   };
 }
 
-/** What was kept, with what no run has written since. None when it was not kept whole. */
-export async function readKeptSnapshot(place: string): Promise<ProjectFileSnapshot | undefined> {
+/** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
+export async function readKeptSnapshot(
+  place: string,
+): Promise<{ before: ProjectFileSnapshot; steps: OthersSteps } | undefined> {
   const bytes = await readFile(place).catch(() => Buffer.alloc(0));
-  let at = 0;
-  const readLine = () => {
-    const end = bytes.indexOf(LINE_FEED, at);
-    const line = end < 0 ? undefined : parseJson(bytes.toString('utf8', at, end));
-    at = end + 1;
-    return isRecord(line) ? line : undefined;
-  };
-  const snapshot = new Map<string, FileDigest | null>();
-  const expected = Number(readLine()?.files);
-  let count = 0;
-  for (let line = at > 0 && readLine(); line; line = at < bytes.length && readLine()) {
-    const { path, state, hash, size, isText, length } = line;
-    const text = typeof length === 'number' ? bytes.subarray(at, at + length) : undefined;
-    // The host was killed in the middle of it.
-    if (text && text.length !== length) break;
-    at += text?.length ?? 0;
-    count += 1;
-    if (state === 'gone') snapshot.delete(String(path));
-    else if (state === 'unread') snapshot.set(String(path), null);
-    else {
-      const digest = { hash: String(hash), size: Number(size), isText: isText === true };
-      snapshot.set(String(path), text ? { ...digest, text: new Uint8Array(text) } : digest);
-    }
+  const pieces: unknown[] = [];
+  for (let at = 4; at <= bytes.length; at += 4) {
+    const begin = at;
+    at += bytes.readUInt32LE(begin - 4);
+    if (at <= bytes.length) pieces.push(deserialize(bytes.subarray(begin, at)));
   }
-  return count >= expected ? snapshot : undefined;
+  const [count, ...rest] = pieces;
+  const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());
+  const steps = rest.filter((piece): piece is OthersStep => !Array.isArray(piece));
+  return before.size === count ? { before, steps: groupBy(steps, ({ path }) => path) } : undefined;
 }

@@ -9,7 +9,8 @@ import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
-import { MOST_BYTES } from './longOriginals';
+import type { OthersStep, OthersSteps } from './keptSnapshot';
+import { longTexts, MOST_BYTES } from './longOriginals';
 import {
   hasInHand,
   hasOverlappingRootRunWindow,
@@ -53,12 +54,6 @@ interface Writing {
   readonly isRead?: true;
   /** A command of the run that asks was at work. */
   readonly isBesideCommand: boolean;
-}
-
-/** What somebody else did to a file: what stood there, and what stood there afterwards. */
-export interface OthersStep {
-  readonly found: FileDigest | undefined;
-  readonly left: FileDigest | undefined;
 }
 
 /** Whose a change is that has come about since a run began. */
@@ -112,9 +107,6 @@ interface Folder {
 
 const folders = new Map<string, Folder>();
 
-/** What stood in a long text, which may stand nowhere else any more. */
-const longTexts = new WeakMap<FileDigest, Uint8Array>();
-
 /** Keeps what a look has found, unless somebody has written there since. */
 async function keepLongText(folder: string, path: string, digest: FileDigest): Promise<void> {
   if (digest.text || digest.size > MOST_BYTES || !isEditableTextPath(path)) return;
@@ -139,7 +131,7 @@ async function look(project: ProjectRecord): Promise<void> {
   if (!folder?.seen) return;
   const paths = await inThread('listCompared', project.folderPath);
   // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
-  if (paths.length === 0 || paths.some((path) => /(?:^|\/)$/.test(path))) return;
+  if (paths.some((path) => /(?:^|\/)$/.test(path))) return;
   const details = await describeWorkFiles(project.folderPath, paths);
   const now = new Map(paths.map((path, index) => [path, details[index]]));
   const { seen } = folder;
@@ -182,13 +174,13 @@ const isKept = (digest: FileDigest | undefined): boolean =>
   !digest || digest.text !== undefined || longTexts.has(digest);
 
 /**
- * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what no
- * run has written.
+ * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what
+ * somebody else has written.
  */
 export function watchWriters(
   project: ProjectRecord,
   runId = '',
-  onOthers: (path: string, left: FileDigest | undefined) => void = () => {},
+  onOthers: (step: OthersStep) => void = () => {},
 ) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
@@ -212,7 +204,7 @@ export function watchWriters(
       // Save upon save is one step: of an hour's writing only the two ends are kept.
       const isNext = isDeepStrictEqual({ ...last, left }, writing);
       writings.set(path, [...(isNext ? known.slice(0, -1) : known), writing]);
-      if (by.length === 0 || by.includes(AUTHOR)) onOthers(path, left);
+      if (!by.includes(runId)) onOthers({ path, found, left });
       if (by.length === 0 || by.includes(runId)) {
         const texts = [firstText(path), ...known.map((one) => one.left), left];
         unread.onWritten(path, () => texts.map(textOf), by.length > 0);
@@ -229,31 +221,24 @@ export function watchWriters(
   return {
     whoWrote: ask,
     /**
-     * What the author has done to a file since the first snapshot and not taken back, and others as well where this
-     * run may have written: each then answers for its own text, and an undo finds that of the other.
+     * What the author has done since the first snapshot and not taken back, and others as well where this run may have
+     * written: each then answers for its own text, and an undo finds that of the other.
      */
-    stepsOf(path: string): OthersStep[] {
-      const known = writings.get(path) ?? [];
-      const isOwn = ask(path).isOwn || known.some(({ by }) => by.includes(runId));
-      return known.flatMap(({ by, left }, index) => {
-        const found = index > 0 ? known[index - 1]?.left : firstText(path);
-        // What stood there at first is with the run.
-        const areKept = (index === 0 || isKept(found)) && isKept(left);
-        const isOthers = isOwn && !by.includes(runId) && areKept;
-        const counts = by.includes(AUTHOR) || isOthers;
-        return counts && found?.hash !== left?.hash ? { found, left } : [];
-      });
-    },
-    /** By their digests. */
-    longTexts: (): ReadonlyMap<string, Uint8Array> =>
+    steps: (): OthersSteps =>
       new Map(
-        [...writings.values()].flat().flatMap(({ left }) => {
-          const text = left && longTexts.get(left);
-          return text ? [[left.hash, text] as const] : [];
+        Array.from(writings, ([path, known]) => {
+          const isOwn = ask(path).isOwn || known.some(({ by }) => by.includes(runId));
+          const steps = known.flatMap(({ by, left }, index) => {
+            const found = index > 0 ? known[index - 1]?.left : firstText(path);
+            // What stood there at first is with the run.
+            const areKept = (index === 0 || isKept(found)) && isKept(left);
+            const isOthers = isOwn && !by.includes(runId) && areKept;
+            const counts = by.includes(AUTHOR) || isOthers;
+            return counts && found?.hash !== left?.hash ? { path, found, left } : [];
+          });
+          return [path, steps];
         }),
       ),
-    /** Also those that neither of two snapshots knows: written since the first, and gone before the second. */
-    paths: (): Iterable<string> => writings.keys(),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */
     async snapshot(earlier?: ProjectFileSnapshot): Promise<ProjectFileSnapshot> {
       if (earlier) await changingDocuments(project.id, () => look(project).catch(() => {}));
@@ -277,8 +262,6 @@ export function watchWriters(
     },
   };
 }
-
-export type WritersWatch = ReturnType<typeof watchWriters>;
 
 /** The agent was shown these files as a whole. */
 export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
@@ -310,7 +293,7 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
   });
 }
 
-function noteAuthor(projectId: string, path: string, { found, left }: OthersStep): void {
+function noteAuthor(projectId: string, { path, found, left }: OthersStep): void {
   if (!isComparedPath(path)) return;
   // What stood there last may have been written since the last look.
   const by = runsWriting(projectId, path);
@@ -339,7 +322,7 @@ export async function noteAuthorText(
 ): Promise<void> {
   if (!folders.has(project.id)) return;
   const path = toProjectRelative(await resolveProjectPath(project), file);
-  noteAuthor(project.id, path, { found: digestOf(found), left: digestOf(left) });
+  noteAuthor(project.id, { path, found: digestOf(found), left: digestOf(left) });
 }
 
 /** Lets the author delete a file or folder, or put one where there was nothing. */
@@ -356,7 +339,8 @@ export async function asAuthor<T>(
     // Also what was done before it failed.
     const left = await snapshotPath(project, path);
     for (const file of new Set([...found.keys(), ...left.keys()])) {
-      noteAuthor(project.id, file, {
+      noteAuthor(project.id, {
+        path: file,
         found: found.get(file) ?? undefined,
         left: left.get(file) ?? undefined,
       });

@@ -70,7 +70,7 @@ test('what a run had said and written when its host was killed stands in the con
   for (const name of ['旧.md', '我.md']) await writeFile(join(project.folderPath, name), '写坏了');
   await vi.waitFor(async () =>
     expect(await readFile(join(filesBefore(project, clientRunId), 'texts'), 'utf8')).toMatch(
-      /我的$/,
+      /我的/,
     ),
   );
   await command({ type: 'list' });
@@ -101,7 +101,7 @@ test('what a killed run had written is told by a later start where this one find
   await writeProjectFile(project.id, '满.md', '雾');
   await followProjectFiles(project, filesBefore(project, runId));
   const kept = join(filesBefore(project, runId), 'texts');
-  await vi.waitFor(async () => expect(await readFile(kept, 'utf8')).toContain('满.md'));
+  await vi.waitFor(async () => expect(await readFile(kept, 'utf8')).toContain('雾'));
   await writeFile(join(project.folderPath, '满.md'), '写坏了');
   const place = { projectId: project.id, conversationId: id, clientRunId: runId };
   const killed = {

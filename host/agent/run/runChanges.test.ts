@@ -416,7 +416,7 @@ test('runs that were killed with their host are told apart like those that ended
   await changeSteps(project, first, (steps) => steps.set('its command', undefined));
   for (const place of places) {
     await vi.waitFor(async () =>
-      expect((await readKeptSnapshot(join(place, 'texts')))?.get('外.md')?.size).toBe(6),
+      expect((await readKeptSnapshot(join(place, 'texts')))?.steps.get('外.md')).toHaveLength(1),
     );
   }
   for (const path of paths) await writeFile(join(project.folderPath, path), '写坏了');
@@ -436,3 +436,25 @@ test('runs that were killed with their host are told apart like those that ended
     new Set(['甲.md*', '完.md*', '助.md*', '谁.md']),
   ]);
 });
+
+test.each(LENGTHS)(
+  'a %s that was cut off comes back, though its host was killed',
+  async (_of, text) => {
+    const whole = `雾\n\n渡\n\n${text}灯`;
+    await writeFile(chapter(), whole);
+    const run = begin();
+    await follow(run);
+    await patch(run, '', () => writeFile(chapter(), '雾\n\n渡'));
+    await writeProjectFile(project.id, PATH, '雾，我的\n\n渡');
+    await patch(run, '', () => writeFile(chapter(), '雾，我的'));
+    const place = join(filesBefore(project, run.id), 'texts');
+    await vi.waitFor(async () =>
+      expect((await readKeptSnapshot(place))?.steps.get(PATH)).toHaveLength(1),
+    );
+
+    const [event] = await changesOfKilledRun(project, run.id);
+    endRootRunWindow(run.id);
+    await revertProjectFileChanges(project.id, event?.changes ?? []);
+    expect(await read()).toBe(whole.replace('雾', '雾，我的'));
+  },
+);
