@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, parseJson, rawTextOf } from '../../shared/jsonValues';
 import { withLinesEscaped } from '../../shared/linesInJson';
+import { possibleName } from '../disk/possibleName';
 import type { ToolDefinition } from './toolDefinitions';
 
 interface CalledTool {
@@ -13,6 +14,13 @@ function freeTextOf(args: string): string {
   const wrapped = parseJson(args);
   return isRecord(wrapped) && typeof wrapped.input === 'string' ? wrapped.input : args;
 }
+
+/** A patch names its files in lines of their own. Only a drive has a colon. */
+const withPossibleNames = (patch: string): string =>
+  patch.replace(
+    /^(\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm,
+    (_line, begin: string, path: string) => begin + possibleName(path),
+  );
 
 const plainName = (name: unknown) => `${name}`.replaceAll('-', '_');
 
@@ -41,7 +49,7 @@ function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord 
     status: 'completed',
   };
   if (tool?.type === 'custom') {
-    const input = freeTextOf(given);
+    const input = withPossibleNames(freeTextOf(given));
     return { type: 'custom_tool_call', id: `ct_${call.id}`, ...common, input };
   }
   // The agent program drops empty arguments, and a tool refuses a call without any.

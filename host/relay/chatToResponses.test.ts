@@ -132,6 +132,21 @@ test.each([
   expect(onCalls).toHaveBeenCalledTimes('namespace' in expected ? 0 : 1);
 });
 
+test.each([
+  ['win32', '*** Add File: C:\\书\\第3章：谁在敲门？.md\n+她说: 谁?\n*** Move to: a：b.md'],
+  ['linux', '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n*** Move to: a:b.md'],
+])('on %s, a patch names files as the system can', async (system, expected) => {
+  const { platform } = process;
+  const input = '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n*** Move to: a:b.md';
+  Object.defineProperty(process, 'platform', { value: system });
+  try {
+    const events = await translate(arriving(called(0, 'c', 'patch', input), ...END));
+    expect(outputOf(events)).toMatchObject([{ input: expected }]);
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+  }
+});
+
 test('bytes may break anywhere: between frames, lines and the bytes of a character', async () => {
   const stream = [delta({ content: '雾渡' }), ...END]
     .map((chunk) => `: ping\r\ndata: ${JSON.stringify(chunk)}\r\n\r\n`)

@@ -9,11 +9,10 @@ const BASE_INSTRUCTIONS =
 
 /**
  * The shell of Chinese Windows takes a text without a mark of its encoding for GBK, and writes GBK. The
- * setting against it puts such a mark at the beginning of all that a command writes. What is written to a name
- * with a colon succeeds, and lies in a hidden stream of an empty file.
+ * setting against it puts such a mark at the beginning of all that a command writes.
  */
 const WINDOWS_INSTRUCTIONS =
-  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command. Never put a colon into the name of a file, since Windows hides the text of such a file: write `：` instead.";
+  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command.";
 
 const DEFAULT_CONTEXT = 128_000;
 

@@ -136,7 +136,7 @@ test.each([
     'the agent learns how its shell reads UTF-8',
     instructionsOn('win32').replace(instructionsOn('linux'), ''),
     expect.stringMatching(
-      /^ Begin every shell command with `\$PSDefaultParameterValues\['\*:Encoding'\]='utf8';`.*apply_patch only.*`curl\.exe`.*`：`/,
+      /^ Begin every shell command with `\$PSDefaultParameterValues\['\*:Encoding'\]='utf8';`.*apply_patch only.*`curl\.exe`/,
     ),
   ],
   ['no other system hears of it', instructionsOn('darwin'), instructionsOn('linux')],

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import type { ProjectScene } from '../../../shared/records/project';
 import { readJsonFile } from '../../disk/jsonFiles';
+import { possibleName } from '../../disk/possibleName';
 import { type PackedEntry, UnsafeArchiveError, unpackZip } from '../../packages/unpackZip';
 
 /** The package holds more than may come down. */
@@ -30,16 +31,6 @@ const FOREIGN_TO_WINDOWS = /[. ](?:\/|$)|(?:^|\/)(?:con|prn|aux|nul|com\d|lpt\d)
 export const canBeNamed = (path: string, platform: NodeJS.Platform): boolean =>
   platform !== 'win32' || !FOREIGN_TO_WINDOWS.test(path);
 
-const TO_FULL_WIDTH = 0xfee0;
-
-/** Windows has no names with these signs. An author reads the same in those that Chinese has for them. */
-export const nameOn = (platform: NodeJS.Platform, path: string): string =>
-  platform === 'win32'
-    ? path.replace(/[<>:"|?*]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) + TO_FULL_WIDTH))
-    : path;
-
-const placeOf = (path: string) => nameOn(process.platform, path);
-
 /** Asked before anything is written. An entry that then holds more than it says is refused as damaged. */
 function createCheck() {
   const files: string[] = [];
@@ -47,7 +38,7 @@ function createCheck() {
   const assertSafeEntry = ({ path, isFolder, size }: PackedEntry): boolean => {
     if (!canBeNamed(path, process.platform)) throw new InvalidPackageError(path);
     if (isFolder) return true;
-    files.push(placeOf(path));
+    files.push(possibleName(path));
     bytes += size;
     if (files.length > MOST_FILES || size > MOST_PER_FILE || bytes > MOST_IN_ALL) {
       throw new PackageLimitError(path);
@@ -60,11 +51,13 @@ function createCheck() {
 /** Unpacks a cloud project into a folder of its own, and tells what it is. */
 export async function unpackCloudPackage(archive: string, folder: string): Promise<CloudPackage> {
   const { files, assertSafeEntry } = createCheck();
-  await unpackZip(archive, folder, { accept: assertSafeEntry, placeOf }).catch((error) => {
-    throw error instanceof UnsafeArchiveError
-      ? new InvalidPackageError(error.path, { cause: error })
-      : error;
-  });
+  await unpackZip(archive, folder, { accept: assertSafeEntry, placeOf: possibleName }).catch(
+    (error) => {
+      throw error instanceof UnsafeArchiveError
+        ? new InvalidPackageError(error.path, { cause: error })
+        : error;
+    },
+  );
   const manifest = await readJsonFile(join(folder, 'manifest.json'));
   if (!isRecord(manifest) || manifest.format !== 'inkloom-project') {
     throw new InvalidPackageError('manifest.json');
