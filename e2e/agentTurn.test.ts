@@ -130,9 +130,15 @@ test('the next message goes on with the thread', async () => {
   await expect.poll(async () => (await readdir(home)).join()).not.toContain('-wal');
   // Models are told that a whole chapter is rewritten like this.
   const rewrite = '*** Begin Patch\n*** Add File: 第一章.md\n+雾又起了。\n*** End Patch\n';
-  const steps = [use('apply_patch', { input: rewrite }), { text: '重写好了。' }];
-  expect(await say('重写', steps)).toMatchObject({ content: '重写好了。', threadId });
+  // Editors of Windows end lines in their own way.
+  await writeFile(join(folder, '第二章.md'), '雾。\r\n风。\r\n');
+  const change =
+    '*** Begin Patch\n*** Update File: 第二章.md\n@@\n 雾。\n-风。\n+雨。\n*** End Patch\n';
+  const patches = [rewrite, change].map((input) => use('apply_patch', { input }));
+  const turn = await say('重写', [...patches, { text: '重写好了。' }]);
+  expect(turn).toMatchObject({ content: '重写好了。', threadId });
   expect(await readFile(join(folder, '第一章.md'), 'utf8')).toBe('雾又起了。\n');
+  expect(await readFile(join(folder, '第二章.md'), 'utf8')).toBe('雾。\r\n雨。\r\n');
 });
 
 test('a stop ends the running command, and the conversation answers again', async () => {

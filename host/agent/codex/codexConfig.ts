@@ -105,6 +105,8 @@ export const codexConfig = ({ baseUrl, modelCatalogPath, commandEnv }: ConfigInp
     remote_plugin: false,
     plugin_sharing: false,
     skip_host_skill_discovery: true,
+    // Otherwise a chapter from Windows gets lines that end in two ways.
+    apply_patch_preserve_line_endings: true,
     // Otherwise a refused connection is tried again for ever, in spite of the zero retries.
     unbounded_connection_retries: false,
   },
