@@ -13,6 +13,11 @@ if (process.platform === 'darwin') {
   process.env.PATH = `${process.env.PATH || '/usr/bin:/bin'}:/opt/homebrew/bin:/usr/local/bin`;
 }
 
+// On some machines with Windows, PATH has lost the system's own folder.
+if (process.platform === 'win32') {
+  process.env.PATH = `${process.env.PATH};${process.env.SystemRoot}\\System32`;
+}
+
 // Both shells are loaded only where they belong: without its own runtime Electron's package tries
 // to download the program.
 const desktop = process.versions.electron

@@ -1,18 +1,13 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { profileRoot } from './instructions';
 
 const run = promisify(execFile);
 const MOST_OUTPUT = 64 * 1024 * 1024;
 
-/** A program of Windows by its place: on some machines PATH has lost the system's own folder. */
-const systemProgram = (name: string): string =>
-  join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', `${name}.exe`);
-
 /** Ends a program of Windows with all that it started, without a console window for the author. */
 const taskkill = (root: number) =>
-  [systemProgram('taskkill'), ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
+  ['taskkill', ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
 
 /** A program and all that it started, itself first. */
 export async function processTreeOf(root: number): Promise<number[]> {
@@ -58,9 +53,7 @@ export function endWithHost(root: number): void {
 export async function isAgentProgram(pid: number): Promise<boolean> {
   const asked =
     process.platform === 'win32'
-      ? run(systemProgram('tasklist'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], {
-          windowsHide: true,
-        })
+      ? run('tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], { windowsHide: true })
       : run('ps', ['-p', `${pid}`, '-o', 'comm=']);
   const { stdout } = await asked.catch(() => ({ stdout: '' }));
   return stdout.includes('codex');
