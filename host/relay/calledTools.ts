@@ -15,12 +15,17 @@ function freeTextOf(args: string): string {
   return isRecord(wrapped) && typeof wrapped.input === 'string' ? wrapped.input : args;
 }
 
-/** A patch names its files in lines of their own. Only a drive has a colon. */
-const withPossibleNames = (patch: string): string =>
-  patch.replace(
-    /^(\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm,
-    (_line, begin: string, path: string) => begin + possibleName(path),
-  );
+/** A patch names its files in lines of their own; only a drive has a colon. */
+const NAMED = /^(\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm;
+/** Where a disk takes A.md and a.md for one file, the agent program would write it anew and then remove it. */
+const MOVED_TO_ITSELF = /^(\*\*\* Update File: (.+)\n)\*\*\* Move to: \2\n/gim;
+
+const forThisDisk = (patch: string): string =>
+  process.platform === 'linux'
+    ? patch
+    : patch
+        .replace(MOVED_TO_ITSELF, '$1')
+        .replace(NAMED, (_line, begin: string, path: string) => begin + possibleName(path));
 
 const plainName = (name: unknown) => `${name}`.replaceAll('-', '_');
 
@@ -49,7 +54,7 @@ function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord 
     status: 'completed',
   };
   if (tool?.type === 'custom') {
-    const input = withPossibleNames(freeTextOf(given));
+    const input = forThisDisk(freeTextOf(given));
     return { type: 'custom_tool_call', id: `ct_${call.id}`, ...common, input };
   }
   // The agent program drops empty arguments, and a tool refuses a call without any.

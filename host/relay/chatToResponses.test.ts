@@ -132,12 +132,16 @@ test.each([
   expect(onCalls).toHaveBeenCalledTimes('namespace' in expected ? 0 : 1);
 });
 
+const NEW = '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n';
+const RENAMED = '*** Update File: EP1.md\n*** Move to: ep1.md\n@@\n+雾\n';
+
 test.each([
-  ['win32', '*** Add File: C:\\书\\第3章：谁在敲门？.md\n+她说: 谁?\n*** Move to: a：b.md'],
-  ['linux', '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n*** Move to: a:b.md'],
-])('on %s, a patch names files as the system can', async (system, expected) => {
+  ['linux', NEW, NEW],
+  ['win32', NEW, '*** Add File: C:\\书\\第3章：谁在敲门？.md\n+她说: 谁?\n'],
+  ['linux', RENAMED, RENAMED],
+  ['darwin', RENAMED, '*** Update File: EP1.md\n@@\n+雾\n'],
+])('on %s, a patch that would lose a text is mended', async (system, input, expected) => {
   const { platform } = process;
-  const input = '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n*** Move to: a:b.md';
   Object.defineProperty(process, 'platform', { value: system });
   try {
     const events = await translate(arriving(called(0, 'c', 'patch', input), ...END));
