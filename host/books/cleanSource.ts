@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ReferenceBookSummary, SourceInspection } from '../../shared/records/book';
 import { fileExists } from '../disk/existence';
+import { removeFolder } from '../disk/onceReleased';
 import { listBooks } from './bookList';
 import { finiteOr0, qualityReasonsOf, readCleaningSummary } from './cleaningSummary';
 import { currentLedger, rebuildLedger } from './ledger';
@@ -57,7 +57,7 @@ async function cleanInTurn(bookName: string): Promise<void> {
   if (await ensureLibrarySourceCopies(bookRoot)) await rebuildLedger(bookName);
   const copies = await resolveSourceFilePaths(bookName);
   const cleanOut = join(bookRoot, CLEAN_OUT_DIR);
-  const clear = () => rm(cleanOut, { recursive: true, force: true });
+  const clear = () => removeFolder(cleanOut);
   await clear();
   try {
     await splitChapters(copies, bookName, { cleanOut });

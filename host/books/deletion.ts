@@ -1,7 +1,7 @@
-import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { activeAgentRuns } from '../agent/activeRuns';
+import { removeFolder } from '../disk/onceReleased';
 import { cancelDeconstruction } from './cancelRun';
 import { removeBookImportJobs } from './importJobs';
 import { rebuildLedger } from './ledger';
@@ -10,7 +10,7 @@ import { readRuns, runDirOf } from './runFiles';
 import { heldRuns, runsAtWork } from './runStatus';
 
 const remove = (folder: string): Promise<boolean> =>
-  rm(folder, { recursive: true, force: true, maxRetries: 3 }).then(
+  removeFolder(folder).then(
     () => true,
     () => false,
   );

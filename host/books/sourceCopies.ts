@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { copyFile, readFile, rename, rm, stat } from 'node:fs/promises';
+import { copyFile, readFile, rm, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join, parse, relative, resolve } from 'node:path';
 import { isFilledText, isRecord, listOf } from '../../shared/jsonValues';
 import { fileExists } from '../disk/existence';
+import { renameReleased } from '../disk/onceReleased';
 import { readManifest } from './sourcePackage';
 import { librarySourceDir, withSourcePaths } from './sourcePaths';
 import {
@@ -45,7 +46,7 @@ export async function copySourceIntoLibrary(bookRoot: string, uploaded: string):
     const unfinished = join(folder, `.${randomUUID()}.tmp`);
     try {
       await copyFile(source, unfinished);
-      await rename(unfinished, target);
+      await renameReleased(unfinished, target);
     } catch (error) {
       const isFull = (error as NodeJS.ErrnoException).code === 'ENOSPC';
       throw isFull ? describeLibraryWriteFailure(error, target, '复制原文') : error;
@@ -101,7 +102,7 @@ export async function rewriteLibrarySourceCopies(
     }
     const staged = `${copy}.cleaning`;
     await copyFile(cleaned, staged);
-    await rename(staged, copy);
+    await renameReleased(staged, copy);
     count++;
   }
   return count;

@@ -1,4 +1,4 @@
-import { rename } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 
 /**
  * On Windows, a virus scanner or an indexer may hold a file for a moment. No other one takes its place
@@ -18,5 +18,8 @@ export async function onceReleased<T>(change: () => Promise<T>): Promise<T> {
 }
 
 /** Files that were written just before are what scanners look at. */
-export const renameFolder = (from: string, to: string): Promise<void> =>
+export const renameReleased = (from: string, to: string): Promise<void> =>
   onceReleased(() => rename(from, to));
+
+export const removeFolder = (folder: string): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 5 });

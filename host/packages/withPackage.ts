@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileExists } from '../disk/existence';
+import { removeFolder } from '../disk/onceReleased';
 import { download } from './download';
 import { MOST_PER_FILE, unpackPackage } from './unpackPackage';
 
@@ -66,6 +67,6 @@ export async function withPackage<T>(
     });
     return await use(await findRoot(top, source), temporary);
   } finally {
-    await rm(temporary, { recursive: true, force: true }).catch(() => {});
+    await removeFolder(temporary).catch(() => {});
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sortConversations } from '../../shared/conversationOrder';
 import type {
@@ -11,6 +11,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import { note } from '../devLog';
 import { fileExists } from '../disk/existence';
 import { appendJsonLine, readIntactJsonLines, readJsonFile } from '../disk/jsonFiles';
+import { removeFolder } from '../disk/onceReleased';
 import { changeConversation, changeConversations, readConversations } from './conversationIndex';
 import { isPlaceholderTitle, NEW_CONVERSATION_TITLE, titleOfExchange } from './conversationTitle';
 import { requirePathSegment } from './projectId';
@@ -157,7 +158,7 @@ export async function deleteConversation(projectId: string, conversationId: stri
   await changeConversations(projectId, (conversations) =>
     conversations.filter(({ id }) => id !== conversationId),
   );
-  await Promise.all([log, media].map((path) => rm(path, { recursive: true, force: true })));
+  await Promise.all([log, media].map(removeFolder));
 }
 
 /** Names a conversation after its first exchange, unless the author did. */

@@ -1,9 +1,10 @@
-import { rm, rmdir } from 'node:fs/promises';
+import { rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CreateProjectInput, ProjectRecord } from '../../shared/records/project';
 import { writeMissingDocument } from '../disk/documents';
 import { fileExists, ifPresent } from '../disk/existence';
 import { makeFolder } from '../disk/makeFolder';
+import { removeFolder } from '../disk/onceReleased';
 import { reachFolder } from '../disk/reachFolder';
 import { isReadOnly } from '../disk/refusals';
 import { ensureUserWorkspace } from './dataRoots';
@@ -77,7 +78,7 @@ export async function createProjectInTurn(
     await writeProjectMetadata(project, { now: await folderMark(project.folderPath) });
   } catch (error) {
     // The next try, with more room on the disk, shall get the name that its author asked for.
-    await rm(projectStateRoot(id), { recursive: true, force: true }).catch(() => {});
+    await removeFolder(projectStateRoot(id)).catch(() => {});
     if (!input.folderPath) await rmdir(project.folderPath).catch(() => {});
     throw error;
   }

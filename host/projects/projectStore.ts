@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { ProjectRecord } from '../../shared/records/project';
 import { desktop } from '../desktop/port';
 import { note } from '../devLog';
+import { removeFolder } from '../disk/onceReleased';
 import { isInside } from '../disk/projectPaths';
 import { reachFolder } from '../disk/reachFolder';
 import { followProjectName } from './archive/projectName';
@@ -141,9 +142,6 @@ export async function takesFolderAlong(id: string): Promise<boolean> {
   return folder !== undefined && mayRemove(id, folderPath, folder);
 }
 
-/** On Windows, an indexer may hold one of the files for a moment. */
-const WHOLE = { recursive: true, force: true, maxRetries: 5 };
-
 export async function deleteProject(id: string, mayTakeFolder = true): Promise<void> {
   const { folderPath = '' } = (await readProject(id)) ?? {};
   // Asked before its turn: a silent disk must not hold up the changes of other works.
@@ -155,8 +153,8 @@ export async function deleteProject(id: string, mayTakeFolder = true): Promise<v
     await changeProjectIndex((entries) => entries.filter((entry) => entry.id !== id));
     // Without its record the project stays away, even when a crash leaves some of its files.
     await rm(recordPath(id), { force: true });
-    if (folder && (await mayRemove(id, folderPath, folder))) await rm(folderPath, WHOLE);
-    await rm(stateRoot, WHOLE);
+    if (folder && (await mayRemove(id, folderPath, folder))) await removeFolder(folderPath);
+    await removeFolder(stateRoot);
     forgetProjectStateRoot(id);
   });
 }

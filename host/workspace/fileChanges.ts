@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
@@ -7,6 +7,7 @@ import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
+import { removeFolder } from '../disk/onceReleased';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
@@ -171,7 +172,7 @@ export async function followProjectFiles(
       async end() {
         writers.end();
         await kept?.end();
-        if (place) await rm(place, { recursive: true, force: true });
+        if (place) await removeFolder(place);
       },
     };
   } catch (error) {

@@ -1,4 +1,4 @@
-import { constants, copyFile, mkdir, rename, writeFile } from 'node:fs/promises';
+import { constants, copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type FileKind, fileKindOf, isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import { joinTexts } from '../../shared/joinTexts';
@@ -6,6 +6,7 @@ import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { decodeDocument, isReadable, isText } from '../disk/documents';
 import { fileExists, readIfPresent } from '../disk/existence';
+import { renameReleased } from '../disk/onceReleased';
 import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest } from '../disk/threads/digests';
 import { placeOfRemoved, readRemoved } from '../projects/keptForUndo';
@@ -60,7 +61,7 @@ async function keepText(place: string, text: Uint8Array): Promise<string> {
   const file = join(place, hash);
   if (await fileExists(file)) return hash;
   await writeFile(`${file}.new`, text);
-  await rename(`${file}.new`, file);
+  await renameReleased(`${file}.new`, file);
   return hash;
 }
 
@@ -147,7 +148,7 @@ export async function keepChangedOriginals(
     if (!previousHash) continue;
     const kept = placeOfRemoved(project.id, previousHash);
     await mkdir(dirname(kept), { recursive: true })
-      .then(() => rename(join(place, previousHash), kept))
+      .then(() => renameReleased(join(place, previousHash), kept))
       // It was too long to be copied, or is there already.
       .catch(() => {});
   }

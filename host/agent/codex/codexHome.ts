@@ -4,6 +4,7 @@ import { join, relative } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { removeFolder } from '../../disk/onceReleased';
 import { scriptProgram } from './scriptProgram';
 
 /** The version of the agent program that the workbench ships. */
@@ -34,8 +35,7 @@ export async function deleteThreads(
 ): Promise<void> {
   const place = [projectId, ...(conversationId ? [conversationId] : [])].map(toFolderName);
   const folders = await ofEachAccount(join(userData, 'codex'), join(...place));
-  const options = { recursive: true, force: true, maxRetries: 5 };
-  await Promise.all(folders.map((folder) => rm(folder, options)));
+  await Promise.all(folders.map(removeFolder));
 }
 
 const threadFile = (home: string) => join(home, 'thread.json');

@@ -1,10 +1,10 @@
-import { rm } from 'node:fs/promises';
 import { openQuestions } from '../../../shared/isAsking';
 import type { QueuedMessage } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput } from '../../../shared/records/run';
 import { conversationFailureFrom, formatFailureContent } from '../../../shared/runFailure';
 import { endsRun } from '../../../shared/runReply';
+import { removeFolder } from '../../disk/onceReleased';
 import { stripProjectSiteFragment } from '../../projects/archive/replyBlocks';
 import {
   appendConversationMessage,
@@ -81,7 +81,7 @@ export async function keepInConversation(
     await tellEnd(project, input, runId, error);
   }
   // Not before it is told. Left there, it would seem to have worked beside later runs.
-  await rm(filesBefore(project, runId), { recursive: true, force: true });
+  await removeFolder(filesBefore(project, runId));
 }
 
 export const hasConversation = async (projectId: string, conversationId: string | undefined) =>

@@ -1,7 +1,8 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/jsonValues';
 import { readJsonFile, writeJsonFile } from '../../disk/jsonFiles';
+import { removeFolder } from '../../disk/onceReleased';
 import { brokerFolder, brokersFolder } from '../brokers/brokerFolder';
 import {
   endProcessTree,
@@ -37,7 +38,7 @@ export async function rememberAgentProcess(runId: string, pid: number): Promise<
 export async function forgetRun(runId: string): Promise<void> {
   running.delete(runId);
   if (running.size === 0) process.off('exit', askAllToEnd);
-  await rm(brokerFolder(runId), { recursive: true, force: true }).catch(() => {});
+  await removeFolder(brokerFolder(runId)).catch(() => {});
 }
 
 async function endAll(): Promise<void> {
@@ -48,7 +49,7 @@ async function endAll(): Promise<void> {
     if (pid > 0 && (await isAgentProgram(pid))) await endProcessTree(pid);
   }
   killAll(await findOrphans());
-  await rm(brokersFolder(), { recursive: true, force: true }).catch(() => {});
+  await removeFolder(brokersFolder()).catch(() => {});
 }
 
 let ended: Promise<void> | undefined;

@@ -1,10 +1,11 @@
-import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { mapWithConcurrency } from '../../../shared/concurrency';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { fetchDesktopProjectPackage } from '../../auth/accountWork';
+import { removeFolder } from '../../disk/onceReleased';
 import { changeConversations } from '../conversationIndex';
 import { createProject } from '../newProject';
 import { requirePathSegment } from '../projectId';
@@ -76,6 +77,6 @@ export async function importCloudProject(project: CloudProject): Promise<Project
       project,
     );
   } finally {
-    await rm(staging, { recursive: true, force: true }).catch(() => {});
+    await removeFolder(staging).catch(() => {});
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { removeFolder } from '../../disk/onceReleased';
 import { workspaceFolder } from '../dataRoots';
 import { readProject } from '../projectStore';
 import { forgetProjectStateRoot, projectStateRoot } from '../stateRoots';
@@ -54,13 +55,11 @@ export const noteImport = (cloudId: string, { id, folderPath }: ProjectRecord): 
     folders: [folderPath, projectStateRoot(id)],
   });
 
-const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 });
-
 /** Takes away the files of an import that never became a project; one that did counts as brought. */
 export const settleImport = (): Promise<void> =>
   inTurn(notePath(), async () => {
     const { staging } = (await readJsonFile<Progress>(progressPath())) ?? {};
-    if (staging) await remove(staging);
+    if (staging) await removeFolder(staging);
     const unfinished = await readJsonFile<Unfinished>(notePath());
     if (!unfinished) return;
     const { id, cloudId, folders } = unfinished;
@@ -70,7 +69,7 @@ export const settleImport = (): Promise<void> =>
         synced: [...progress.synced, cloudId],
       }));
     } else {
-      for (const folder of folders) await remove(folder);
+      for (const folder of folders) await removeFolder(folder);
       forgetProjectStateRoot(id);
     }
     await rm(notePath(), { force: true });

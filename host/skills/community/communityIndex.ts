@@ -1,9 +1,10 @@
-import { readdir, rm } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
 import type { SkillRecord } from '../../../shared/records/skill';
 import { readIfPresent } from '../../disk/existence';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { removeFolder } from '../../disk/onceReleased';
 import { communityFolder } from './communityCatalogue';
 
 interface InstalledCommunitySkill {
@@ -50,7 +51,5 @@ export async function removeUnusedPackages(): Promise<void> {
   const wanted = new Set([...installs.values()].map(({ directory }) => directory));
   const present = await readdir(packagesFolder()).catch((): string[] => []);
   const unused = present.filter((name) => !wanted.has(name));
-  await Promise.all(
-    unused.map((name) => rm(join(packagesFolder(), name), { recursive: true, force: true })),
-  );
+  await Promise.all(unused.map((name) => removeFolder(join(packagesFolder(), name))));
 }

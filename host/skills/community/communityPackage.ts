@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord, parseJson, rawTextOf, uniqueTextsOf } from '../../../shared/jsonValues';
 import { readIfPresent } from '../../disk/existence';
 import { makeFolder } from '../../disk/makeFolder';
+import { removeFolder } from '../../disk/onceReleased';
 import { download } from '../../packages/download';
 import { MOST_PER_FILE, unpackPackage } from '../../packages/unpackPackage';
 import { isInsideSkill } from '../skillFolder';
@@ -83,7 +84,7 @@ export async function withCommunityPackage<T>(
   offer: CommunityOffer,
   take: (ready: { readonly folder: string; readonly tags: readonly string[] }) => Promise<T>,
 ): Promise<T> {
-  const clear = () => rm(stagingFolder(), { recursive: true, force: true });
+  const clear = () => removeFolder(stagingFolder());
   await clear();
   await makeFolder(stagingFolder());
   try {

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { SkillRecord } from '../../../shared/records/skill';
 import { note } from '../../devLog';
 import { makeFolder } from '../../disk/makeFolder';
-import { renameFolder } from '../../disk/onceReleased';
+import { removeFolder, renameReleased } from '../../disk/onceReleased';
 import { explained } from '../../disk/refusals';
 import { type ResolvedSkill, readSkillFromDirectory } from '../skillFolder';
 import { type CommunityOffer, checkCommunityId, readCatalogue } from './communityCatalogue';
@@ -90,11 +89,11 @@ async function takeOver(offer: CommunityOffer, folder: string, tags: readonly st
   };
   try {
     await makeFolder(dirname(path));
-    await renameFolder(folder, path);
+    await renameReleased(folder, path);
     const installs = await readCommunityIndex();
     await writeCommunityIndex(new Map(installs).set(id, { directory, record }));
   } catch (error) {
-    await rm(path, { recursive: true, force: true }).catch(() => {});
+    await removeFolder(path).catch(() => {});
     throw error;
   }
   await tryToCleanUp();

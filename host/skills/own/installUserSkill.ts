@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
 import type { SkillRecord } from '../../../shared/records/skill';
 import type { UserSkillInstallInput } from '../../../shared/records/userSkill';
 import { note } from '../../devLog';
-import { renameFolder } from '../../disk/onceReleased';
+import { removeFolder, renameReleased } from '../../disk/onceReleased';
 import { copySkillDirectory } from './copyPackage';
 import { changeDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
@@ -42,10 +41,10 @@ async function addRevision(
     await copySkillDirectory(source, unfinished);
     const { digest } = await inspectSkillPackage(unfinished);
     if (digest !== skill.digest) throw new Error('安装内容发生变化，请重试。');
-    await renameFolder(unfinished, folder);
+    await renameReleased(unfinished, folder);
     await writeUserSkills({ ...skills, [skill.id]: skill });
   } catch (error) {
-    for (const path of [unfinished, folder]) await rm(path, { recursive: true, force: true });
+    for (const path of [unfinished, folder]) await removeFolder(path);
     throw error;
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { messageOf } from '../../../shared/messageOf';
@@ -10,6 +10,7 @@ import type { UserSkillPreview } from '../../../shared/records/userSkill';
 import { SKILL_DRAFTS_FOLDER } from '../../../shared/wordCounts';
 import { note } from '../../devLog';
 import { ifPresent, isMissing } from '../../disk/existence';
+import { removeFolder } from '../../disk/onceReleased';
 import { reachFolder } from '../../disk/reachFolder';
 import {
   changeDraft,
@@ -165,7 +166,7 @@ async function stageDraft(
   );
   const draft = await tell({ token });
   if (draft.token !== token) {
-    await rm(stagingFolder(token), { recursive: true, force: true });
+    await removeFolder(stagingFolder(token));
     return { draftId: id, error: '生成已取消或已有更新的运行。' };
   }
   if (!isCancelled()) return { draftId: id, token };

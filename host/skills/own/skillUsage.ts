@@ -1,7 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
+import { removeFolder } from '../../disk/onceReleased';
 import type { ResolvedSkill } from '../skillFolder';
 import { readStagingRecord } from './staging';
 import { isLive, isUserSkillId, readUserSkills, userSkillsRoot } from './userSkillIndex';
@@ -19,8 +20,6 @@ export const changeUserSkills = <T>(change: () => Promise<T>): Promise<T> =>
 
 const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => []);
 
-const remove = (path: string) => rm(path, { recursive: true, force: true });
-
 async function isAwaited(token: string): Promise<boolean> {
   const { mtimeMs } = await stat(join(userSkillsRoot(), 'staging', token));
   if (Date.now() - mtimeMs < STAGING_LIFE_MS) return true;
@@ -33,14 +32,14 @@ export async function removeLeftovers(): Promise<void> {
   if (readers > 0) return;
   const root = userSkillsRoot();
   for (const token of (await namesIn(join(root, 'staging'))).filter(isUserSkillId)) {
-    if (!(await isAwaited(token))) await remove(join(root, 'staging', token));
+    if (!(await isAwaited(token))) await removeFolder(join(root, 'staging', token));
   }
   const skills = await readUserSkills();
   for (const id of (await namesIn(join(root, 'packages'))).filter(isUserSkillId)) {
     const skill = skills[id];
     const current = isLive(skill) ? skill.revision : undefined;
     for (const revision of await namesIn(join(root, 'packages', id))) {
-      if (revision !== current) await remove(join(root, 'packages', id, revision));
+      if (revision !== current) await removeFolder(join(root, 'packages', id, revision));
     }
   }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { stripFrontMatter } from '../../../lib/frontMatter';
 import { isRecord, parseJson } from '../../../shared/jsonValues';
@@ -12,7 +12,7 @@ import type {
 import { isMostlyIn } from '../../../shared/textLikeness';
 import { note } from '../../devLog';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
-import { renameFolder } from '../../disk/onceReleased';
+import { removeFolder, renameReleased } from '../../disk/onceReleased';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
 import { readDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
@@ -122,7 +122,7 @@ export async function stageUserSkill(
     await writeJsonFileAtomically(recordPath(token), record);
     return preview;
   } catch (error) {
-    await rm(stagingFolder(token), { recursive: true, force: true });
+    await removeFolder(stagingFolder(token));
     throw error;
   }
 }
@@ -137,9 +137,9 @@ export async function restage(token: string, source: string): Promise<void> {
     preview: { ...fresh, token },
   });
   const former = stagingFolder(randomUUID());
-  await renameFolder(stagingFolder(token), former);
-  await renameFolder(stagingFolder(fresh.token), stagingFolder(token));
-  await rm(former, { recursive: true, force: true });
+  await renameReleased(stagingFolder(token), former);
+  await renameReleased(stagingFolder(fresh.token), stagingFolder(token));
+  await removeFolder(former);
 }
 
 export async function readStagingRecord(token: string): Promise<StagingRecord> {
@@ -271,5 +271,5 @@ export async function rememberInstallation(token: string, installedId: string): 
 /** What the agent has drafted stays: its card can still install it. */
 export async function cancelUserSkillPreview(token: string): Promise<void> {
   const { draftId } = await openStaging(token);
-  if (!draftId) await rm(stagingFolder(token), { recursive: true, force: true });
+  if (!draftId) await removeFolder(stagingFolder(token));
 }

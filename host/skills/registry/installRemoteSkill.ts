@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { cp, readdir, rm } from 'node:fs/promises';
+import { cp, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { RemoteSkillInstallResult } from '../../../shared/records/skillCatalogue';
 import { note } from '../../devLog';
 import { makeFolder } from '../../disk/makeFolder';
-import { renameFolder } from '../../disk/onceReleased';
+import { removeFolder, renameReleased } from '../../disk/onceReleased';
 import { explained } from '../../disk/refusals';
 import { withPackage } from '../../packages/withPackage';
 import { readProjectIndex } from '../../projects/projectIndex';
@@ -49,14 +49,13 @@ async function putInPlace(root: string, id: string, version: string): Promise<vo
   await makeFolder(folder);
   try {
     await cp(root, beside, { recursive: true });
-    await renameFolder(target, old).catch(() => {});
-    await renameFolder(beside, target).catch(async (error) => {
-      await renameFolder(old, target).catch(() => {});
+    await renameReleased(target, old).catch(() => {});
+    await renameReleased(beside, target).catch(async (error) => {
+      await renameReleased(old, target).catch(() => {});
       throw error;
     });
   } finally {
-    const remains = [beside, old].map((path) => rm(path, { recursive: true, force: true }));
-    await Promise.allSettled(remains);
+    await Promise.allSettled([beside, old].map(removeFolder));
   }
 }
 
@@ -67,9 +66,7 @@ async function removeOtherVersions(id: string): Promise<void> {
   const chosen = await Promise.all(projects.map((project) => readChosenVersions(project.id, id)));
   const wanted = new Set(chosen.flat());
   const others = (await readdir(versionsFolder(id))).filter((version) => !wanted.has(version));
-  await Promise.all(
-    others.map((version) => rm(versionFolder({ id, version }), { recursive: true, force: true })),
-  );
+  await Promise.all(others.map((version) => removeFolder(versionFolder({ id, version }))));
 }
 
 async function install(

@@ -1256,6 +1256,18 @@ function writeChapters(folder, out, chapters) {
   return [...readRenumberings(out), ...describeMoves(former)];
 }
 
+/** On Windows, a virus scanner may still be looking at what was written just before. */
+function move(from, to) {
+  for (let wait = 10; ; wait *= 2) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (!['EACCES', 'EBUSY', 'EPERM'].includes(error.code) || wait > 1000) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
+    }
+  }
+}
+
 /** The new package is written beside the old one, and takes its place when it is whole. */
 function writePackage(out, book, described) {
   const documents = {};
@@ -1279,12 +1291,12 @@ function writePackage(out, book, described) {
     throw error;
   }
   try {
-    renameSync(join(out, 'chapters'), join(scratch, 'old'));
+    move(join(out, 'chapters'), join(scratch, 'old'));
   } catch (error) {
     if (error.code !== 'ENOENT') throw error;
   }
   for (const name of ['chapters', ...Object.keys(documents)]) {
-    renameSync(join(scratch, name), join(out, name));
+    move(join(scratch, name), join(out, name));
   }
   clear();
 }
