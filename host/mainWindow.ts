@@ -133,15 +133,15 @@ export const pagePreferences = {
 };
 
 export function createWindow(options: { readonly show?: false } = {}): Window {
-  const { screen } = desktop;
-  const { workArea } = screen.getDisplayNearestPoint(screen.getCursorScreenPoint());
+  // On a small screen whose system draws everything larger, the rest would lie below the taskbar. The window may
+  // come to each of them.
+  const areas = desktop.screen.getAllDisplays().map(({ workArea }) => workArea);
   const window = new desktop.BrowserWindow({
     ...options,
     width: 1360,
     height: 900,
-    // On a small screen whose system draws everything larger, the rest would lie below the taskbar.
-    minWidth: Math.min(1120, workArea.width),
-    minHeight: Math.min(720, workArea.height),
+    minWidth: Math.min(1120, ...areas.map(({ width }) => width)),
+    minHeight: Math.min(720, ...areas.map(({ height }) => height)),
     title: 'Inkloom',
     icon: getAppIconPath(),
     backgroundColor: '#15100e',

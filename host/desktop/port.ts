@@ -123,6 +123,7 @@ export interface Desktop {
   readonly powerMonitor?: Pick<Electron.PowerMonitor, 'getSystemIdleTime'>;
   readonly nativeTheme: Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>;
   readonly screen: {
+    getAllDisplays(): Pick<Electron.Display, 'workArea'>[];
     getCursorScreenPoint(): Electron.Point;
     getDisplayNearestPoint(point: Electron.Point): Pick<Electron.Display, 'workArea'>;
   };

@@ -174,6 +174,7 @@ export const chromiumDesktop: Desktop = {
     },
   },
   screen: {
+    getAllDisplays: () => [{ workArea }],
     getCursorScreenPoint: () => ({ x: 0, y: 0 }),
     getDisplayNearestPoint: () => ({ workArea }),
   },

@@ -298,6 +298,7 @@ export const electron = {
   protocol: afterReady('Protocol', {}),
   net: afterReady('Net', {}),
   screen: afterReady('Screen', {
+    getAllDisplays: () => [{ workArea }],
     getCursorScreenPoint: () => ({ x: 0, y: 0 }),
     getDisplayNearestPoint: () => ({ workArea }),
   }),
