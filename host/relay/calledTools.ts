@@ -16,9 +16,9 @@ function freeTextOf(args: string): string {
 }
 
 /** A patch names its files in lines of their own; only a drive has a colon. */
-const NAMED = /^(\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm;
+const NAMED = /^([ \t]*\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm;
 /** Where a disk takes A.md and a.md for one file, the agent program would write it anew and then remove it. */
-const MOVED_TO_ITSELF = /^(\*\*\* Update File: (.+)\n)\*\*\* Move to: \2\n/gim;
+const MOVED_TO_ITSELF = /^([ \t]*\*\*\* Update File: (.+)\n)[ \t]*\*\*\* Move to: \2\n/gim;
 
 const forThisDisk = (patch: string): string =>
   process.platform === 'linux'

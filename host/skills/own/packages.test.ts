@@ -3,7 +3,7 @@ import { chmod, link, mkdir, mkdtemp, readdir, rm, symlink, writeFile } from 'no
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
 import { copySkillDirectory, extractSkillZip, findSkillRoot } from './copyPackage';
 import { inspectSkillPackage } from './inspectPackage';
@@ -180,6 +180,14 @@ describe('an inspection', () => {
         '包含脚本：未执行验证；依赖声明未必完整，使用时遵循客户端工具权限。',
       ],
     });
+  });
+
+  test('misses no node where its author has none: the workbench brings one', async () => {
+    const needs = { id: 'plan', dependencies: { commands: ['node', 'sh'] } };
+    const root = await write({ 'skill.json': needs, 'SKILL.md': '写' });
+    vi.stubEnv('PATH', '');
+    const { warnings } = await inspectSkillPackage(root).finally(vi.unstubAllEnvs);
+    expect(warnings).toEqual(['缺少工具：sh']);
   });
 
   const head = (text: string) => ({ 'SKILL.md': `---\n${text}\n---\n正文` });

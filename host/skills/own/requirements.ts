@@ -52,6 +52,8 @@ export function readRequirements(
 const suffixes = process.platform === 'win32' ? ['', '.exe', '.cmd', '.bat'] : [''];
 
 async function isInstalled(command: string): Promise<boolean> {
+  // That one the workbench brings along, for every command of the agent.
+  if (command === 'node') return true;
   const folders = (process.env.PATH ?? '').split(delimiter).filter(Boolean);
   const places = folders.flatMap((folder) => suffixes.map((end) => join(folder, command + end)));
   return Promise.any(places.map((place) => access(place, constants.X_OK))).then(
