@@ -44,18 +44,6 @@ export function changeBetween(old: string, text: string) {
   return { head, tail };
 }
 
-/** One part with what two have changed in it, each in a place of its own. */
-function joinWords(old = '', ...both: readonly (string | undefined)[]): string | undefined {
-  const [first, last] = both
-    .map((text = '') => ({ text, ...changeBetween(old, text) }))
-    .sort((one, other) => one.head - other.head);
-  if (!first || !last) return undefined;
-  const isRewritten = [first, last].some(({ head, tail }) => (head + tail) * 2 <= old.length);
-  const above = first.text.slice(0, first.text.length - first.tail);
-  const between = old.slice(old.length - first.tail, last.head);
-  return isRewritten || !between ? undefined : above + between + last.text.slice(last.head);
-}
-
 /** Parts that have come in the place of others. */
 interface Change {
   readonly at: number;
@@ -91,24 +79,11 @@ const changesOf = (before: readonly string[], after: readonly string[]): readonl
   );
 
 /** Whether another change has done the same there, and perhaps gone on from it. */
-const isPartOf = ({ at, old, now }: Change, other: Change): boolean =>
-  other.at === at &&
+const isPartOf = ({ at, old, now }: Change, other?: Change): boolean =>
+  other?.at === at &&
   other.old.length === old.length &&
   (now.length > 0 || other.now.length === 0) &&
   now.every((part, i) => part === other.now[i]);
-
-/** A change and the next one, as far as nobody can doubt which of the two stands first. */
-function joinChanges(last: Change, next: Change, border: RegExp): readonly Change[] | undefined {
-  // What both have done counts once.
-  if (isPartOf(last, next)) return [next];
-  const distance = next.at - last.at - last.old.length;
-  const isEven = ({ old, now }: Change) => old.length === now.length && old.join('').trim() !== '';
-  const isClear = last.isKnown || next.isKnown || (isEven(last) && isEven(next));
-  if (distance > 0 || (distance === 0 && isClear)) return [last, next];
-  const isOneSentence = border === SENTENCES && last.at === next.at && last.isKnown && next.isKnown;
-  const joined = isOneSentence && joinWords(last.old[0], last.now[0], next.now[0]);
-  return joined ? [changeOf(last.at, last.old, [joined])] : undefined;
-}
 
 function joinParts(border: RegExp, before: string, ...both: readonly string[]): string | undefined {
   // The first paragraph is one like the others.
@@ -118,15 +93,52 @@ function joinParts(border: RegExp, before: string, ...both: readonly string[]): 
   const inOrder = both
     .flatMap((text) => changesOf(parts, partsOf(text)))
     .sort((a, b) => a.at - b.at || a.old.length - b.old.length || a.now.length - b.now.length);
-  const changes: Change[] = [];
-  for (const change of inOrder) {
-    const last = changes.pop();
-    const joined = last ? joinChanges(last, change, border) : [change];
-    if (!joined) return undefined;
-    changes.push(...joined);
-  }
-  for (const { at, old, now } of changes.reverse()) parts.splice(at, old.length, ...now);
+  // What both have done counts once.
+  const changes = inOrder.filter((change, i) => !isPartOf(change, inOrder[i + 1]));
+  const isEven = ({ old, now }: Change) => old.length === now.length && old.join('').trim() !== '';
+  const isInDoubt = changes.some((change, i) => {
+    const last = changes[i - 1];
+    if (!last) return false;
+    const distance = change.at - last.at - last.old.length;
+    const isKnown = last.isKnown || change.isKnown || (isEven(last) && isEven(change));
+    return distance < 0 || (distance === 0 && !isKnown);
+  });
+  if (isInDoubt) return undefined;
+  for (const { at, old, now } of changes.toReversed()) parts.splice(at, old.length, ...now);
   return parts.join('').slice(start.length);
+}
+
+/** What others have changed in a text, in as few words as tell it from what its author has written there. */
+export function changedSentences(before: string, now: string) {
+  const parts = before.split(SENTENCES);
+  let [next, from] = [0, 0];
+  return changesOf(parts, now.split(SENTENCES)).flatMap(({ at, old, now: chunk, isKnown }) => {
+    from += parts.slice(next, at).join('').length;
+    next = at;
+    const [was, is] = [old.join(''), chunk.join('')];
+    const to = from + was.length;
+    const gone = { from, to, insert: '' };
+    if (!isKnown) return [gone, { from: to, to, insert: is }];
+    const { head, tail } = changeBetween(was, is);
+    // Words that have come into a sentence belong to it, as those do that were changed.
+    const start = head + tail === was.length ? Math.max(0, head - 1) : head;
+    return [{ from: from + start, to: to - tail, insert: is.slice(start, is.length - tail) }];
+  });
+}
+
+/** Many write on in a sentence that was saved half written. What others have changed elsewhere stands beside that. */
+function joinWords(before: string, own: string, others: string): string | undefined {
+  const { head, tail } = changeBetween(before, own);
+  const isWithin = /[^\r\n。！？]$/.test(before.slice(0, head));
+  const changes = changedSentences(before, others);
+  const isFree = changes.every(({ from, to }) => to < head || from > head);
+  if (head + tail < before.length || !isWithin || !isFree) return undefined;
+  return [...changes, { from: head, to: head, insert: own.slice(head, own.length - tail) }]
+    .sort((a, b) => a.from - b.from)
+    .reduceRight(
+      (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
+      before,
+    );
 }
 
 /** How often each sentence stands in a text, but for those that may come again anywhere. */
@@ -153,24 +165,8 @@ function isMiscounted(joined: string, ...both: readonly string[]): boolean {
 export function joinTexts(before: string, own: string, others: string): string | undefined {
   if (others === before) return own;
   const joined =
-    joinParts(PARAGRAPHS, before, own, others) ?? joinParts(SENTENCES, before, own, others);
+    joinParts(PARAGRAPHS, before, own, others) ??
+    joinParts(SENTENCES, before, own, others) ??
+    joinWords(before, own, others);
   return joined === undefined || isMiscounted(joined, own, others) ? undefined : joined;
-}
-
-/** What others have changed in a text, in as few words as tell it from what its author has written there. */
-export function changedSentences(before: string, now: string) {
-  const parts = before.split(SENTENCES);
-  let [next, from] = [0, 0];
-  return changesOf(parts, now.split(SENTENCES)).flatMap(({ at, old, now: chunk, isKnown }) => {
-    from += parts.slice(next, at).join('').length;
-    next = at;
-    const [was, is] = [old.join(''), chunk.join('')];
-    const to = from + was.length;
-    const gone = { from, to, insert: '' };
-    if (!isKnown) return [gone, { from: to, to, insert: is }];
-    const { head, tail } = changeBetween(was, is);
-    // Words that have come into a sentence belong to it, as those do that were changed.
-    const start = head + tail === was.length ? Math.max(0, head - 1) : head;
-    return [{ from: from + start, to: to - tail, insert: is.slice(start, is.length - tail) }];
-  });
 }
