@@ -20,6 +20,8 @@ import { TELLING_LENGTH } from './textLikeness';
 const PARAGRAPHS = /(?<![\r\n])(?=[\r\n])/;
 const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？])/;
 
+const BEFORE_WORDS = /^[^\p{L}\p{N}\p{P}]*/u;
+
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
 
 /** Neighbouring characters, since Chinese leaves no spaces between words. */
@@ -117,8 +119,14 @@ export function changedSentences(before: string, now: string) {
     next = at;
     const [was, is] = [old.join(''), chunk.join('')];
     const to = from + was.length;
-    const gone = { from, to, insert: '' };
-    if (!isKnown) return [gone, { from: to, to, insert: is }];
+    if (!isKnown) {
+      const [edge, edgeNow] = [was, is].map((text) => BEFORE_WORDS.exec(text)?.[0] ?? '');
+      const { head } = changeBetween(edge ?? '', edgeNow ?? '');
+      return [
+        { from: from + head, to, insert: '' },
+        { from: to, to, insert: is.slice(head) },
+      ];
+    }
     const { head, tail } = changeBetween(was, is);
     // Words that have come into a sentence belong to it, as those do that were changed.
     const start = head + tail === was.length ? Math.max(0, head - 1) : head;

@@ -342,6 +342,7 @@ test.each([
     '| 篇 | 到哪里 |\n|---|---|\n| 雾 | 退修 |\n| 渡 | 船来。 |\n| 灯 | 未写 |\n',
     '| 篇 | 到哪里 |\n|---|---|\n| 河上的雾 | 退修 |\n| 渡 | 船来。 |\n| 灯还亮着 | 未写 |\n',
   ],
+  ['a paragraph with bold words', '雾起。船来。灯灭。\n', '雾**起**。船来。灯灭。\n\n**天亮**。\n'],
   ['lines of one paragraph', '雾起。\n船来。\n灯灭。\n', '雾从河上起来。\n船来。\n灯还亮着。\n'],
 ])(
   'who writes in the middle of %s writes on there while those around become others',

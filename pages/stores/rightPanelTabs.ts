@@ -8,7 +8,7 @@ export interface OpenFile extends Omit<ProjectFileContent, 'updatedAt'> {
   readonly openedAs?: string;
   /** Others have written over it since, and an undo brought it back: its author says which of the two is to stay. */
   readonly isBroughtBack?: boolean;
-  /** Others have written to it while its author did: what is shown holds the words of both. */
+  /** Others have written to it beside its author, whose undo goes past that. */
   readonly isJoined?: boolean;
 }
 

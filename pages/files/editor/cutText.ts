@@ -22,7 +22,7 @@ export const rememberCut = $prose(
         apply(tr, cut, { selection }) {
           if (tr.getMeta('uiEvent') === 'cut') return { selection, caret: tr.selection.from };
           if (!cut || !tr.docChanged) return cut;
-          if (tr.getMeta('isJoin')) return undefined;
+          if (tr.getMeta('isJoined')) return undefined;
           const isOfKit = tr.getMeta('appendedTransaction') || tr.getMeta('addToHistory') === false;
           return isOfKit ? { ...cut, caret: tr.mapping.map(cut.caret) } : undefined;
         },

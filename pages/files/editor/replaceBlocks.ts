@@ -1,39 +1,94 @@
-import type { Node } from '@milkdown/kit/prose/model';
+import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { Selection, type Transaction } from '@milkdown/kit/prose/state';
-import { lineNow } from '../replaceText';
+import { changedSentences } from '../../../shared/joinTexts';
+import { isLineBreak } from './lineBreaks';
+import { isEmptyParagraph } from './meaning';
+
+/** A letter for each kind of block, and for each thing in a text that is none itself. */
+const signs = new Map<string, string>();
+const FIRST_SIGN = 0xe000;
+const NO_WORDS = /[\r\n\ue000-\uf8ff]+/;
 
 /** Headings get their mark for links only once they are shown. */
-export const isSame = (a?: Node, b?: Node): boolean =>
-  a !== undefined &&
-  b !== undefined &&
-  a.hasMarkup(b.type, 'id' in a.attrs ? { ...b.attrs, id: a.attrs.id } : b.attrs) &&
-  a.content.eq(b.content);
+const kindOf = ({ type, attrs }: Node) => JSON.stringify([type.name, { ...attrs, id: undefined }]);
 
-/** Puts other blocks in the place of those that differ. The caret stays, and undo brings them back. */
-export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): Transaction {
-  const old = tr.doc.children;
-  const shorter = Math.min(old.length, blocks.length);
-  const isSameAt = (i: number, j: number) => isSame(old[i], blocks[j]);
-  let head = 0;
-  while (head < shorter && isSameAt(head, head)) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && isSameAt(old.length - 1 - tail, blocks.length - 1 - tail))
-    tail += 1;
-  const lengthOf = (some: readonly Node[]) => some.reduce((sum, { nodeSize }) => sum + nodeSize, 0);
-  const from = lengthOf(old.slice(0, head));
-  const to = tr.doc.content.size - lengthOf(old.slice(old.length - tail));
-  const { $from, from: caret } = tr.selection;
-  tr.replaceWith(from, to, blocks.slice(head, blocks.length - tail));
-  if (caret <= from || caret >= to) return tr;
-  // In the row or line that the author writes in, wherever it stands between those that have changed.
-  const words = (some: readonly Node[]) => some.map(({ textContent }) => textContent);
-  let place = 0;
-  let [were, are] = [old, blocks];
-  for (let depth = 0; depth <= $from.depth; depth += 1) {
-    const now = lineNow(words(were), words(are), $from.index(depth));
-    const inside = depth < $from.depth ? 1 : $from.textOffset;
-    place += lengthOf(are.slice(0, now)) + Math.min(inside, are[now]?.nodeSize ?? 0);
-    [were, are] = [$from.node(depth + 1)?.children ?? [], are[now]?.children ?? []];
+function signOf(node: Node): string {
+  if (isLineBreak(node)) return '\r';
+  if (node.type.name === 'paragraph') return '\n';
+  const kind = kindOf(node);
+  const sign = signs.get(kind) ?? String.fromCharCode(FIRST_SIGN + signs.size);
+  signs.set(kind, sign);
+  return sign;
+}
+
+/** Blocks as a text that has one letter for each place in them. */
+const lettersOf = (nodes: readonly Node[]): string =>
+  nodes
+    .map((node) => {
+      if (node.isText) return node.text;
+      return node.isLeaf ? signOf(node) : `${signOf(node)}${lettersOf(node.children)}\n`;
+    })
+    .join('');
+
+const isSame = (one: Node, other?: Node): boolean =>
+  other !== undefined && kindOf(one) === kindOf(other) && one.content.eq(other.content);
+
+/**
+ * Puts other blocks in the place of those that stand there, sentence by sentence: the caret stays where it is, and so do
+ * the places of the steps that can be undone. Answers the lines that are new.
+ */
+export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): readonly string[] {
+  const { selection, doc } = tr;
+  const target = doc.copy(Fragment.from(blocks));
+  // Markdown knows no empty paragraphs. In this one the author is about to write: it stays below what it stood below.
+  const own = selection.$from.depth > 0 ? selection.$from.node(1) : undefined;
+  const free = own && isEmptyParagraph(own) ? own : undefined;
+  const others = (page: Node) => page.children.filter((block) => block !== free);
+  const placeOf = (letter: number) =>
+    free && selection.$from.before(1) <= letter ? letter + free.nodeSize : letter;
+  let grown = 0;
+  const changes = changedSentences(lettersOf(others(doc)), lettersOf(blocks)).map((change) => {
+    const start = change.from + grown;
+    const end = start + change.insert.length;
+    grown = end - change.to;
+    return { ...change, words: target.slice(start, end) };
+  });
+  for (const { from, to, words } of changes.toReversed()) {
+    tr.replace(placeOf(from), placeOf(to), words);
   }
-  return tr.setSelection(Selection.near(tr.doc.resolve(place)));
+  const caret = tr.mapping.map(selection.from, -1);
+  const now = others(tr.doc);
+  // What is bold or a link has no letter of its own.
+  if (now.length !== blocks.length) tr.replaceWith(0, tr.doc.content.size, target.content);
+  for (const [i, block] of now.length === blocks.length ? now.entries() : []) {
+    const place = tr.doc.resolve(0).posAtIndex(tr.doc.children.indexOf(block));
+    if (!isSame(block, blocks[i])) tr.replaceWith(place, place + block.nodeSize, blocks[i] ?? []);
+  }
+  const end = tr.doc.content.size;
+  if (selection.empty) tr.setSelection(Selection.near(tr.doc.resolve(Math.min(caret, end))));
+  return changes.flatMap(({ from, to, insert }) =>
+    from === to ? insert.split(NO_WORDS).filter(Boolean) : [],
+  );
+}
+
+/**
+ * What others have put among words that had come as one, such as a pasted page, stays when these are undone. A redo brings
+ * it along with them, and the one that had stayed goes.
+ */
+export function keepAdded(undone: Transaction, tr: Transaction, added: ReadonlySet<string>) {
+  const [were = '', are = ''] = [undone.before, undone.doc].map(({ children }) =>
+    lettersOf(children),
+  );
+  for (const words of added) {
+    const at = were.indexOf(words);
+    const isOnce = are.includes(words) && are.indexOf(words) === are.lastIndexOf(words);
+    if (at < 0 || isOnce) continue;
+    const { parent } = undone.before.resolve(at);
+    const edge = parent.textContent === words ? 1 : 0;
+    const [from, to] = [at - edge, at + words.length + edge];
+    const place = tr.mapping.map(undone.mapping.map(from));
+    if (are.includes(words)) tr.delete(place, place + to - from);
+    else tr.replace(place, place, undone.before.slice(from, to));
+  }
+  return tr.setMeta('addToHistory', false);
 }

@@ -33,7 +33,6 @@ import { cellCaret, selectWordsOfCell } from './cellCaret';
 import { pasteBack, rememberCut } from './cutText';
 import { addFeatures, type EditorLook } from './editorMenus';
 import { soundHeadings, takeHeadingSigns } from './headings';
-import { joinBlocks, keepAdded } from './joinBlocks';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
@@ -47,7 +46,7 @@ import { beginText, type Opened, openedText, openedTexts } from './openedTexts';
 import { pasteIntoTable } from './pastedCells';
 import { pasteFromCodeEditor, readablePage } from './pastedPages';
 import { pastePlainText, withPlainHeadings } from './pastedText';
-import { replaceBlocks } from './replaceBlocks';
+import { keepAdded, replaceBlocks } from './replaceBlocks';
 import { sceneStarts, withSceneSpace } from './sceneStarts';
 import { drawnRule, inStepsOfShorthand, typedMarks } from './shorthand';
 import { editableText, inSourceForm } from './sourceForm';
@@ -260,11 +259,14 @@ export async function openRichEditor(
     // The browser tells of a caret a moment after it has moved. Until then the new text would bring it back.
     document.dispatchEvent(new Event('selectionchange'));
     const blocks = kit.read(editableText(next));
-    const joined = nextFile?.isJoined ? joinBlocks(view.state.tr, blocks, added) : undefined;
-    const tr = joined ?? replaceBlocks(view.state.tr, blocks).setMeta('addToHistory', canBeUndone);
+    const { tr } = view.state;
+    const lines = replaceBlocks(tr, blocks);
+    const isJoined = nextFile?.isJoined === true;
+    for (const line of isJoined ? lines : []) added.add(line);
+    tr.setMeta('isJoined', isJoined).setMeta('addToHistory', canBeUndone && !isJoined);
     view.dispatch(closeHistory(tr));
     present = nextFile;
-    begin(next, joined && blocks, joined !== undefined);
+    begin(next, blocks, isJoined);
   }
 
   /** Kept until the next edit: an author who only thinks is asked for the text every second too. */

@@ -6,6 +6,7 @@ import { useWorkspaceStore } from '../workspaceStore';
 import {
   agentBegins,
   forgetSaves,
+  hasAgent,
   leaveSaves,
   type OwnWords,
   overwrittenWords,
@@ -93,8 +94,8 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
     if (isComposing) return;
   }
   const text = isUnsaved ? joinTexts(opened.content, shown, file.content) : file.content;
-  // What was saved a moment ago is still being written.
-  const isJoined = isUnsaved || pathsSavedMeanwhile(projectId).includes(opened.path);
+  // What an agent writes is taken back below its answer, and is no step of the author's.
+  const isJoined = isUnsaved || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
   workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
   // All that was typed is in the file already: kept any longer, it would hide what comes there next.
