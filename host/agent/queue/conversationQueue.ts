@@ -12,14 +12,11 @@ import {
   cancelMessage,
   claimMessage,
   discardMessages,
-  findMessage,
-  findRun,
   nextMessage,
   pauseEveryConversation,
   queueOf,
   restoreQueueState,
   settleMessage,
-  unfinishedOfOthers,
 } from './queueState';
 
 interface QueueStorage {
@@ -40,53 +37,55 @@ const runIdOf = ({ id, input }: QueuedMessage) => input.clientRunId ?? id;
  */
 export class ConversationQueue {
   private state?: ConversationQueueState;
-  /** The conversations that this process is working on. */
-  private readonly active = new Set<string>();
-  private readonly cancelled = new Set<string>();
   /** For each run at work, a promise that its end has been recorded. */
-  private readonly completions = new Map<string, Promise<void>>();
+  private readonly runs = new Map<string, Promise<void>>();
+  private readonly cancelled = new Set<string>();
 
   constructor(private readonly storage: QueueStorage) {}
 
-  /**
-   * One change at a time. What could not be stored does not count, unless it has happened already: a
-   * run that is over or stopped is so also on a full disk, and an author who has left is gone. The next
-   * change stores that as well.
-   */
-  private transaction(
-    work: (state: ConversationQueueState) => ConversationQueueState,
-    { notify = true, hasHappened = false } = {},
-  ): Promise<ConversationQueueState> {
-    return inTurn(this, async () => {
-      const next = work(this.state ?? (await this.load()));
-      if (notify) {
-        await this.storage.write(next).catch((error) => {
-          if (!hasHappened) throw error;
-        });
-      }
-      this.state = next;
-      if (notify) this.storage.changed();
-      return next;
-    });
-  }
-
   private async load(): Promise<ConversationQueueState> {
+    if (this.state) return this.state;
     const restored = restoreQueueState(await this.storage.read());
     await this.storage.write(restored);
     this.state = restored;
     return restored;
   }
 
-  async command(
+  look<Answer>(at: (state: ConversationQueueState) => Answer): Promise<Answer> {
+    return inTurn(this, async () => at(await this.load()));
+  }
+
+  /**
+   * One change at a time, to a copy. What could not be stored does not count, unless it has happened already: a
+   * run that is over or stopped is so also on a full disk, and an author who has left is gone. The next
+   * change stores that as well.
+   */
+  private change<Answer>(
+    work: (state: ConversationQueueState) => Answer,
+    { hasHappened = false } = {},
+  ): Promise<Answer> {
+    return inTurn(this, async () => {
+      const next = structuredClone(await this.load());
+      const answer = work(next);
+      await this.storage.write(next).catch((error) => {
+        if (!hasHappened) throw error;
+      });
+      this.state = next;
+      this.storage.changed();
+      return answer;
+    });
+  }
+
+  command(
     owner: string,
     command: ConversationQueueCommand,
     projectPaths?: readonly string[],
   ): Promise<ConversationQueueSnapshot> {
-    const state = await this.transaction(
-      (current) => applyQueueCommand(current, owner, command, projectPaths),
-      { notify: command.type !== 'list' },
-    );
-    return queueOf(state, owner);
+    if (command.type === 'list') return this.look((state) => queueOf(state, owner));
+    return this.change((state) => {
+      applyQueueCommand(state, owner, command, projectPaths);
+      return queueOf(state, owner);
+    });
   }
 
   /**
@@ -102,35 +101,29 @@ export class ConversationQueue {
       isAwaited: () => Promise<boolean>,
     ) => Promise<Result>,
   ): Promise<Result> {
-    const claimed = await this.transaction((state) =>
-      claimMessage(state, owner, id, (key) => this.active.has(key)),
-    );
-    const message = findMessage(queueOf(claimed, owner).messages, id);
-    if (!message) throw new Error('待发消息已不存在');
-    const { input } = message;
+    const message = await this.change((state) => claimMessage(state, owner, id));
+    const { input, createdAt } = message;
     const runId = runIdOf(message);
     const key = conversationKey(input.projectId, input.conversationId);
 
     let complete = () => {};
-    this.completions.set(runId, new Promise((resolve) => (complete = resolve)));
-    this.active.add(key);
+    this.runs.set(runId, new Promise((resolve) => (complete = resolve)));
     const settle = (isDone: boolean) =>
-      this.transaction((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
+      this.change((state) => settleMessage(state, owner, id, isDone), { hasHappened: true });
+    const isAwaited = async () => {
+      const next = this.state && nextMessage(queueOf(this.state, owner), key);
+      return next !== undefined && !(await this.storage.isRewritten(next));
+    };
     try {
-      const isAwaited = async () => {
-        const next = nextMessage(this.state ?? claimed, owner, key);
-        return next !== undefined && !(await this.storage.isRewritten(next));
-      };
-      const result = await execute(input, message.createdAt, isAwaited).catch(async (error) => {
+      const result = await execute(input, createdAt, isAwaited).catch(async (error) => {
         await settle(false);
         throw error;
       });
       await settle(!result.failure && !this.cancelled.has(runId));
       return result;
     } finally {
-      this.active.delete(key);
+      this.runs.delete(runId);
       this.cancelled.delete(runId);
-      this.completions.delete(runId);
       complete();
     }
   }
@@ -144,22 +137,14 @@ export class ConversationQueue {
     // A run at work looks here between its steps, and must not have to wait for the file.
     this.cancelled.add(runId);
     try {
-      const state = await this.transaction((current) => cancelMessage(current, runId), {
-        hasHappened: true,
-      });
-      return findRun(state, runId) !== undefined;
+      return await this.change((state) => cancelMessage(state, runId), { hasHappened: true });
     } finally {
-      if (!this.completions.has(runId)) this.cancelled.delete(runId);
+      if (!this.runs.has(runId)) this.cancelled.delete(runId);
     }
   }
 
-  async unfinishedOfOthers(owner: string, input: AgentRunInput) {
-    const state = await this.transaction((current) => current, { notify: false });
-    return unfinishedOfOthers(state, owner, input);
-  }
-
   async pauseAll(reason: string): Promise<void> {
-    await this.transaction((state) => pauseEveryConversation(state, reason), { hasHappened: true });
+    await this.change((state) => pauseEveryConversation(state, reason), { hasHappened: true });
   }
 
   /** Forgets the messages of a project or of one conversation, and ends when their runs have ended. */
@@ -171,17 +156,11 @@ export class ConversationQueue {
     const isDiscarded = ({ input }: QueuedMessage) =>
       input.projectId === projectId &&
       (conversationId === undefined || input.conversationId === conversationId);
-    let runIds: string[] = [];
-    await this.transaction((state) => {
-      runIds = Object.values(state.owners)
-        .flatMap(({ messages }) => messages.filter(isDiscarded))
-        .map(runIdOf)
-        .filter((runId) => this.completions.has(runId));
-      return discardMessages(state, isDiscarded);
-    });
+    const gone = await this.change((state) => discardMessages(state, isDiscarded));
+    const runIds = gone.map(runIdOf).filter((runId) => this.runs.has(runId));
     for (const runId of runIds) this.cancelled.add(runId);
-    const completions = runIds.map((runId) => this.completions.get(runId));
+    const ends = runIds.map((runId) => this.runs.get(runId));
     await Promise.all(runIds.map((runId) => cancel(runId)));
-    await Promise.all(completions);
+    await Promise.all(ends);
   }
 }

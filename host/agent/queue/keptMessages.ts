@@ -55,16 +55,20 @@ async function tellEnd(
   );
 }
 
+export const hasConversation = async (projectId: string, conversationId: string | undefined) =>
+  (await listConversations(projectId)).some(({ id }) => id === conversationId);
+
 /**
  * A run writes its message and its reply into the conversation. Where it never began, or was killed,
  * they stand in the queue and in the run's folder alone, and would go with the queue's entry: they are
- * written now, with the reason if there is one.
+ * written now, with the reason if there is one. A conversation that was deleted meanwhile must not come back.
  */
 export async function keepInConversation(
   { id, createdAt, input }: SentMessage,
   error?: unknown,
 ): Promise<void> {
   const { projectId, conversationId = '', clientRunId: runId = id } = input;
+  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
   const written = await readConversation(projectId, conversationId);
   const project = await requireProject(projectId);
   if (!written.some((message) => message.runId === runId || message.runId === id)) {
@@ -84,15 +88,9 @@ export async function keepInConversation(
   await removeFolder(filesBefore(project, runId));
 }
 
-export const hasConversation = async (projectId: string, conversationId: string | undefined) =>
-  (await listConversations(projectId)).some(({ id }) => id === conversationId);
+const KILLED =
+  '任务完成前应用已关闭，本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。';
 
-/** The host has ended in the middle of this message's run. */
-export async function keepKilled(message: SentMessage): Promise<void> {
-  const { projectId, conversationId } = message.input;
-  const reason =
-    '任务完成前应用已关闭，本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。';
-  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
-  // Whatever is wrong with one conversation, the queue must open.
-  await keepInConversation(message, new Error(reason)).catch(() => {});
-}
+/** The host has ended in the middle of this message's run. Whatever is wrong with one conversation, the queue must open. */
+export const keepKilled = (message: SentMessage): Promise<void> =>
+  keepInConversation(message, new Error(KILLED)).catch(() => {});

@@ -6,6 +6,7 @@ import type { DesktopAuthState } from '../../../shared/records/account';
 import type {
   ConversationQueueCommand,
   ConversationQueueSnapshot,
+  QueuedMessage,
 } from '../../../shared/records/messageQueue';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { AgentRunInput, RunCancellation, RunReference } from '../../../shared/records/run';
@@ -24,7 +25,7 @@ import { endRunsWithoutPage, runsWithoutPage } from '../run/runsWithoutPage';
 import { startAgentRun } from '../run/startAgentRun';
 import { ConversationQueue } from './conversationQueue';
 import { hasConversation, keepInConversation, keepKilled } from './keptMessages';
-import { findMessage, runningMessages } from './queueState';
+import { findMessage, queueOf, runningMessages, unfinishedOfOthers } from './queueState';
 
 const queueFile = () => join(desktop.app.getPath('userData'), 'conversation-message-queue.json');
 
@@ -50,23 +51,20 @@ async function currentOwner(): Promise<string> {
   return state.user.id;
 }
 
+const findQueued = (owner: string, id: string): Promise<QueuedMessage | undefined> =>
+  conversationQueue.look((state) => findMessage(queueOf(state, owner), id));
+
 /** The files that an edited message may name. */
 async function pathsForEdit(owner: string, id: string): Promise<string[]> {
-  const { messages } = await conversationQueue.command(owner, { type: 'list' });
-  const message = findMessage(messages, id);
-  if (!message) return [];
-  const files = await listFiles(message.input.projectId, '', false, true);
+  const message = await findQueued(owner, id);
+  const files = message ? await listFiles(message.input.projectId, '', false, true) : [];
   return files.map(({ path }) => path);
 }
 
 /** What has left the composer and is not in the conversation yet must not go with its entry. */
 async function keepInterrupted(owner: string, id: string): Promise<void> {
-  const { messages } = await conversationQueue.command(owner, { type: 'list' });
-  const message = findMessage(messages, id);
-  if (message?.status !== 'interrupted') return;
-  const { projectId, conversationId } = message.input;
-  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
-  await keepInConversation(message);
+  const message = await findQueued(owner, id);
+  if (message?.status === 'interrupted') await keepInConversation(message);
 }
 
 /**
@@ -74,9 +72,11 @@ async function keepInterrupted(owner: string, id: string): Promise<void> {
  * it, and pay for it, a second time.
  */
 async function passOthers(owner: string, input: AgentRunInput): Promise<void> {
-  const unfinished = await conversationQueue.unfinishedOfOthers(owner, input);
+  const unfinished = await conversationQueue.look((state) =>
+    unfinishedOfOthers(state, owner, input),
+  );
   for (const { owner: other, message } of unfinished) {
-    await keepInterrupted(other, message.id);
+    await keepInConversation(message);
     await conversationQueue.command(other, { type: 'remove', id: message.id });
   }
 }
@@ -130,25 +130,16 @@ async function checkMessage(owner: string, input: AgentRunInput): Promise<AgentR
   return { ...input, references: await presentReferences(input.references, project) };
 }
 
-/** Also a message that never became a run stands in its conversation, with the reason. */
-async function keepRefused(input: AgentRunInput, error: unknown): Promise<void> {
-  const { projectId, conversationId, clientRunId: id = '' } = input;
-  // A conversation that was deleted meanwhile must not come back.
-  if (!(await hasConversation(projectId, conversationId).catch(() => false))) return;
-  const createdAt = new Date().toISOString();
-  // The page tells why it was refused, whether this can be stored or not.
-  await keepInConversation({ id, createdAt, input }, error).catch(() => {});
-}
-
 export const conversationQueueHandlers: Served<typeof conversationQueueChannels, Page> = {
   conversationQueueCommand,
   runQueuedMessage: async (id) => {
     const owner = await currentOwner();
     return conversationQueue.run(owner, id, async (input, sentAt, isAwaited) => {
+      const runId = input.clientRunId ?? id;
       try {
         // Its window may be closed and opened again before the run has ended.
         const artifact = await startAgentRun(await checkMessage(owner, input), everyPage, {
-          isCancelled: () => conversationQueue.isCancelled(input.clientRunId ?? id),
+          isCancelled: () => conversationQueue.isCancelled(runId),
           expectedOwnerId: owner,
           sentAt,
           isAwaited,
@@ -156,7 +147,10 @@ export const conversationQueueHandlers: Served<typeof conversationQueueChannels,
         if (!artifact.failure) await passOthers(owner, input).catch(() => {});
         return artifact;
       } catch (error) {
-        await keepRefused(input, error);
+        // Also a message that never became a run stands in its conversation, with the reason. The page tells that,
+        // whether it can be stored or not.
+        const refused = { id: runId, createdAt: new Date().toISOString(), input };
+        await keepInConversation(refused, error).catch(() => {});
         throw error;
       }
     });

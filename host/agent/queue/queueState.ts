@@ -6,85 +6,54 @@ import {
   INLINE_REFERENCE_ID,
   skillNamesFromInstruction,
 } from '../../../shared/mentions';
-import { emptyConversationQueue } from '../../../shared/messageQueue';
-import type {
-  ConversationQueueCommand,
-  ConversationQueueSnapshot,
-  QueuedMessage,
-} from '../../../shared/records/messageQueue';
+import type { ConversationQueueCommand, QueuedMessage } from '../../../shared/records/messageQueue';
 import type { AgentRunInput, RunModels } from '../../../shared/records/run';
 
-/** The waiting messages of every account of this machine, as the file holds them. */
+type Message = { -readonly [Name in keyof QueuedMessage]: QueuedMessage[Name] };
+
+/** The waiting messages of one account, and why a conversation waits. */
+interface Queue {
+  revision: number;
+  messages: Message[];
+  paused: Record<string, string>;
+}
+
+/** The queues of every account of this machine, as the file holds them. All that changes them here is given a copy. */
 export interface ConversationQueueState {
   readonly version: 1;
-  readonly owners: Readonly<Record<string, ConversationQueueSnapshot>>;
+  readonly owners: Record<string, Queue>;
   /** Messages that are done or were removed: the same one never comes a second time. */
-  readonly consumed: Readonly<Record<string, readonly string[]>>;
+  readonly consumed: Record<string, string[]>;
 }
 
 const MAX_CONSUMED = 2000;
 
-const keyOf = ({ projectId, conversationId }: AgentRunInput) =>
-  conversationKey(projectId, conversationId);
+const keyOf = ({ input }: Pick<QueuedMessage, 'input'>) =>
+  conversationKey(input.projectId, input.conversationId);
 
-export const queueOf = (state: ConversationQueueState, owner: string): ConversationQueueSnapshot =>
-  state.owners[owner] ?? emptyConversationQueue();
+export function queueOf({ owners }: ConversationQueueState, owner: string): Queue {
+  owners[owner] ??= { revision: 0, messages: [], paused: {} };
+  return owners[owner];
+}
 
-type QueueChange = (queue: ConversationQueueSnapshot) => Partial<ConversationQueueSnapshot>;
+const everyMessage = ({ owners }: ConversationQueueState) =>
+  Object.entries(owners).flatMap(([owner, queue]) =>
+    queue.messages.map((message) => ({ owner, queue, message })),
+  );
 
-const changed = (queue: ConversationQueueSnapshot, change: QueueChange) => ({
-  ...queue,
-  ...change(queue),
-  revision: queue.revision + 1,
-});
-
-const changeQueue = (
-  state: ConversationQueueState,
-  owner: string,
-  change: QueueChange,
-): ConversationQueueState => ({
-  ...state,
-  owners: { ...state.owners, [owner]: changed(queueOf(state, owner), change) },
-});
-
-const changeEveryQueue = (
-  state: ConversationQueueState,
-  change: QueueChange,
-): ConversationQueueState => ({
-  ...state,
-  owners: Object.fromEntries(
-    Object.entries(state.owners).map(([owner, queue]) => [owner, changed(queue, change)]),
-  ),
-});
-
-const consume = (state: ConversationQueueState, owner: string, id: string) => ({
-  ...state,
-  consumed: {
-    ...state.consumed,
-    [owner]: [...(state.consumed[owner] ?? []), id].slice(-MAX_CONSUMED),
-  },
-});
-
-export const findMessage = (messages: readonly QueuedMessage[], id: string) =>
+export const findMessage = ({ messages }: Queue, id: string) =>
   messages.find((message) => message.id === id);
 
-const replace = (messages: readonly QueuedMessage[], id: string, change: Partial<QueuedMessage>) =>
-  messages.map((message) => (message.id === id ? { ...message, ...change } : message));
+function pause(queue: Queue, messages: readonly Message[], reason: string): void {
+  for (const message of messages) queue.paused[keyOf(message)] = reason;
+}
 
-const changeMessage = (
-  state: ConversationQueueState,
-  owner: string,
-  id: string,
-  change: Partial<QueuedMessage>,
-) => changeQueue(state, owner, ({ messages }) => ({ messages: replace(messages, id, change) }));
-
-const removeMessage = (state: ConversationQueueState, owner: string, id: string) =>
-  changeQueue(consume(state, owner, id), owner, ({ messages }) => ({
-    messages: messages.filter((message) => message.id !== id),
-  }));
-
-const pausesOf = (messages: readonly QueuedMessage[], reason: string) =>
-  Object.fromEntries(messages.map(({ input }) => [keyOf(input), reason]));
+/** Takes a message out for good, and puts another one in its place if there is one. */
+function consume(state: ConversationQueueState, owner: string, message: Message, next?: Message) {
+  const { messages } = queueOf(state, owner);
+  messages.splice(messages.indexOf(message), 1, ...(next ? [next] : []));
+  state.consumed[owner] = [...(state.consumed[owner] ?? []), message.id].slice(-MAX_CONSUMED);
+}
 
 function readState(stored: unknown): ConversationQueueState {
   if (stored === null) return { version: 1, owners: {}, consumed: {} };
@@ -99,61 +68,64 @@ function readState(stored: unknown): ConversationQueueState {
 
 /** The messages at whose runs the last host was at work when it ended. */
 export const runningMessages = (stored: unknown): readonly QueuedMessage[] =>
-  Object.values(readState(stored).owners)
-    .flatMap(({ messages }) => messages)
+  everyMessage(readState(stored))
+    .map(({ message }) => message)
     .filter(({ status }) => status === 'running');
 
 /** What the file holds, as it counts after a restart: nothing runs on by itself. */
-export const restoreQueueState = (stored: unknown): ConversationQueueState =>
-  changeEveryQueue(readState(stored), ({ messages, paused }) => ({
-    messages: messages.map((message) =>
-      message.status === 'running' ? { ...message, status: 'interrupted' } : message,
-    ),
-    paused: { ...paused, ...pausesOf(messages, '应用重启后已暂停，请检查上次结果再继续') },
-  }));
+export function restoreQueueState(stored: unknown): ConversationQueueState {
+  const state = readState(stored);
+  for (const { message } of everyMessage(state)) {
+    if (message.status === 'running') message.status = 'interrupted';
+  }
+  pauseEveryConversation(state, '应用重启后已暂停，请检查上次结果再继续');
+  return state;
+}
+
+export function pauseEveryConversation({ owners }: ConversationQueueState, reason: string): void {
+  for (const queue of Object.values(owners)) {
+    pause(queue, queue.messages, reason);
+    queue.revision += 1;
+  }
+}
+
+/** A message that the author may still change. */
+function requireIdle(queue: Queue, id: string): Message {
+  const message = findMessage(queue, id);
+  if (!message) throw new Error('待发消息已不存在');
+  if (message.status === 'running') throw new Error('消息已开始执行，无法编辑或删除');
+  return message;
+}
+
+function requireInterrupted(queue: Queue, id: string): Message {
+  const message = requireIdle(queue, id);
+  if (message.status !== 'interrupted') throw new Error('此消息不需要重试');
+  return message;
+}
 
 function enqueue(
   state: ConversationQueueState,
   owner: string,
   input: AgentRunInput,
   insteadOf?: string,
-): ConversationQueueState {
+): void {
   const instruction = input.instruction?.trim();
   const { clientRunId: id } = input;
   if (!input.projectId || !input.conversationId || !id || !instruction) {
     throw new Error('待发消息不能为空');
   }
-  const former = insteadOf ? requireInterrupted(state, owner, insteadOf) : undefined;
-  return changeQueue(former ? consume(state, owner, former.id) : state, owner, ({ messages }) => {
-    const isKnown = messages.some((message) => message.id === id);
-    if (isKnown || state.consumed[owner]?.includes(id)) return {};
-    const message: QueuedMessage = {
-      id,
-      createdAt: new Date().toISOString(),
-      deliveryMode: 'followup',
-      status: 'queued',
-      input: { ...input, instruction, messageSource: 'manual' },
-    };
-    return {
-      messages: former
-        ? messages.map((other) => (other.id === former.id ? message : other))
-        : [...messages, message],
-    };
-  });
-}
-
-/** A message that the author may still change. */
-function requireIdle(state: ConversationQueueState, owner: string, id: string): QueuedMessage {
-  const message = findMessage(queueOf(state, owner).messages, id);
-  if (!message) throw new Error('待发消息已不存在');
-  if (message.status === 'running') throw new Error('消息已开始执行，无法编辑或删除');
-  return message;
-}
-
-function requireInterrupted(state: ConversationQueueState, owner: string, id: string) {
-  const message = requireIdle(state, owner, id);
-  if (message.status !== 'interrupted') throw new Error('此消息不需要重试');
-  return message;
+  const queue = queueOf(state, owner);
+  const former = insteadOf && requireInterrupted(queue, insteadOf);
+  if (findMessage(queue, id) || state.consumed[owner]?.includes(id)) return;
+  const message: Message = {
+    id,
+    createdAt: new Date().toISOString(),
+    deliveryMode: 'followup',
+    status: 'queued',
+    input: { ...input, instruction, messageSource: 'manual' },
+  };
+  if (former) consume(state, owner, former, message);
+  else queue.messages.push(message);
 }
 
 /** The text decides anew which skills and files the message names; attachments stay. */
@@ -185,30 +157,20 @@ const withoutExpert = ({
   ...input
 }: AgentRunInput): AgentRunInput => input;
 
-function syncModels(
-  state: ConversationQueueState,
-  owner: string,
-  { model, writingModel, imageModel }: RunModels,
-): ConversationQueueState {
-  const models: RunModels = { model, writingModel, imageModel };
-  const isOutdated = ({ status, input }: QueuedMessage) =>
-    status !== 'running' &&
-    (input.model !== model ||
-      input.writingModel !== writingModel ||
-      input.imageModel !== imageModel);
-  if (!queueOf(state, owner).messages.some(isOutdated)) return state;
-  return changeQueue(state, owner, ({ messages }) => ({
-    messages: messages.map((message) =>
-      isOutdated(message) ? { ...message, input: { ...message.input, ...models } } : message,
-    ),
-  }));
+/** Answers whether that changes any message. */
+function syncModels({ messages }: Queue, { model, writingModel, imageModel }: RunModels): boolean {
+  const outdated = messages.filter(
+    ({ status, input }) =>
+      status !== 'running' &&
+      (input.model !== model ||
+        input.writingModel !== writingModel ||
+        input.imageModel !== imageModel),
+  );
+  for (const message of outdated) {
+    message.input = { ...message.input, model, writingModel, imageModel };
+  }
+  return outdated.length > 0;
 }
-
-/** A message that its author has looked at again may answer what they have been asked since. */
-const sentNow = (change: Partial<QueuedMessage>): Partial<QueuedMessage> => ({
-  ...change,
-  createdAt: new Date().toISOString(),
-});
 
 /** `projectPaths` are the files that an edited message may name. */
 export function applyQueueCommand(
@@ -216,53 +178,52 @@ export function applyQueueCommand(
   owner: string,
   command: ConversationQueueCommand,
   projectPaths: readonly string[] = [],
-): ConversationQueueState {
+): void {
+  const queue = queueOf(state, owner);
   switch (command.type) {
     case 'list':
-      return state;
-    case 'enqueue':
-      return enqueue(state, owner, command.input, command.insteadOf);
+      return;
     case 'sync-models':
-      return syncModels(state, owner, command);
-    case 'pause': {
-      const key = conversationKey(command.projectId, command.conversationId);
-      return changeQueue(state, owner, ({ paused }) => ({
-        paused: { ...paused, [key]: '已暂停' },
-      }));
-    }
+      if (!syncModels(queue, command)) return;
+      break;
+    case 'enqueue':
+      enqueue(state, owner, command.input, command.insteadOf);
+      break;
+    case 'pause':
+      queue.paused[conversationKey(command.projectId, command.conversationId)] = '已暂停';
+      break;
     case 'resume': {
       const key = conversationKey(command.projectId, command.conversationId);
-      return changeQueue(state, owner, ({ messages, paused }) => {
-        if (
-          messages.some(({ status, input }) => status === 'interrupted' && keyOf(input) === key)
-        ) {
-          throw new Error('请先检查未完成的消息，重新排队或删除后再继续');
-        }
-        const { [key]: _reason, ...others } = paused;
-        return { paused: others };
-      });
+      if (queue.messages.some((one) => one.status === 'interrupted' && keyOf(one) === key)) {
+        throw new Error('请先检查未完成的消息，重新排队或删除后再继续');
+      }
+      delete queue.paused[key];
+      break;
     }
-    case 'remove': {
-      const { id } = requireIdle(state, owner, command.id);
-      return removeMessage(state, owner, id);
+    case 'remove':
+      consume(state, owner, requireIdle(queue, command.id));
+      break;
+    case 'hand-over': {
+      const message = requireIdle(queue, command.id);
+      message.input = { ...withoutExpert(message.input), ...command.expert };
+      break;
     }
     case 'edit': {
-      const { id, status, input } = requireIdle(state, owner, command.id);
-      if (status !== 'queued') throw new Error('请先检查中断的任务');
-      const edited = editedInput(input, command.instruction, projectPaths);
-      return changeMessage(state, owner, id, sentNow({ input: edited }));
-    }
-    case 'hand-over': {
-      const { id, input } = requireIdle(state, owner, command.id);
-      const handed = { ...withoutExpert(input), ...command.expert };
-      return changeMessage(state, owner, id, { input: handed });
+      const message = requireIdle(queue, command.id);
+      if (message.status !== 'queued') throw new Error('请先检查中断的任务');
+      message.input = editedInput(message.input, command.instruction, projectPaths);
+      // Whoever has looked at it again may answer what they have been asked since.
+      message.createdAt = new Date().toISOString();
+      break;
     }
     case 'retry': {
-      const { id, input } = requireInterrupted(state, owner, command.id);
-      const again: AgentRunInput = { ...input, clientRunId: randomUUID() };
-      return changeMessage(state, owner, id, sentNow({ status: 'queued', input: again }));
+      const message = requireInterrupted(queue, command.id);
+      message.input = { ...message.input, clientRunId: randomUUID() };
+      message.createdAt = new Date().toISOString();
+      message.status = 'queued';
     }
   }
+  queue.revision += 1;
 }
 
 /** Marks a message as running when it is its turn. */
@@ -270,32 +231,28 @@ export function claimMessage(
   state: ConversationQueueState,
   owner: string,
   id: string,
-  isActive: (key: string) => boolean,
-): ConversationQueueState {
-  const { messages, paused } = queueOf(state, owner);
-  const message = findMessage(messages, id);
+): QueuedMessage {
+  const queue = queueOf(state, owner);
+  const message = findMessage(queue, id);
   if (message?.status !== 'queued') throw new Error('消息已被处理或需要手动确认');
-  const key = keyOf(message.input);
-  const isRunning = Object.values(state.owners)
-    .flatMap((queue) => queue.messages)
-    .some(({ status, input }) => status === 'running' && keyOf(input) === key);
-  if (key in paused || isActive(key) || isRunning) {
+  const key = keyOf(message);
+  const isRunning = everyMessage(state).some(
+    ({ message: other }) => other.status === 'running' && keyOf(other) === key,
+  );
+  if (key in queue.paused || isRunning) {
     throw new Error('当前对话队列已暂停或正在执行');
   }
-  if (messages.find(({ input }) => keyOf(input) === key) !== message) {
+  if (queue.messages.find((other) => keyOf(other) === key) !== message) {
     throw new Error('请按消息顺序执行');
   }
-  return changeMessage(state, owner, id, { status: 'running' });
+  message.status = 'running';
+  queue.revision += 1;
+  return message;
 }
 
 /** The message of a conversation that may start as soon as the one at work has ended. */
-export function nextMessage(
-  state: ConversationQueueState,
-  owner: string,
-  key: string,
-): QueuedMessage | undefined {
-  const { messages, paused } = queueOf(state, owner);
-  const next = messages.find(({ status, input }) => status !== 'running' && keyOf(input) === key);
+export function nextMessage({ messages, paused }: Queue, key: string): QueuedMessage | undefined {
+  const next = messages.find((one) => one.status !== 'running' && keyOf(one) === key);
   return next?.status === 'queued' && !(key in paused) ? next : undefined;
 }
 
@@ -305,15 +262,18 @@ export function settleMessage(
   owner: string,
   id: string,
   isDone: boolean,
-): ConversationQueueState {
-  const message = findMessage(queueOf(state, owner).messages, id);
-  if (!message) return state;
-  if (isDone) return removeMessage(state, owner, id);
-  return changeQueue(state, owner, ({ messages, paused }) => ({
-    messages: replace(messages, id, { status: 'interrupted' }),
+): void {
+  const queue = queueOf(state, owner);
+  const message = findMessage(queue, id);
+  if (!message) return;
+  queue.revision += 1;
+  if (isDone) {
+    consume(state, owner, message);
+  } else {
+    message.status = 'interrupted';
     // Whoever paused the conversation while it ran had the better reason.
-    paused: { ...pausesOf([message], '上次执行未完成，请检查结果后重试或删除该条'), ...paused },
-  }));
+    queue.paused[keyOf(message)] ??= '上次执行未完成，请检查结果后重试或删除该条';
+  }
 }
 
 /** The messages of other accounts that came to no good end in the conversation of this one. */
@@ -322,48 +282,32 @@ export const unfinishedOfOthers = (
   owner: string,
   input: AgentRunInput,
 ) =>
-  Object.entries(state.owners)
-    .filter(([other]) => other !== owner)
-    .flatMap(([other, { messages }]) => messages.map((message) => ({ owner: other, message })))
-    .filter(
-      ({ message }) => message.status === 'interrupted' && keyOf(message.input) === keyOf(input),
-    );
+  everyMessage(state).filter(
+    ({ owner: other, message }) =>
+      other !== owner && message.status === 'interrupted' && keyOf(message) === keyOf({ input }),
+  );
 
-export const findRun = (state: ConversationQueueState, runId: string) =>
-  Object.entries(state.owners)
-    .flatMap(([owner, { messages }]) => messages.map((message) => ({ owner, message })))
-    .find(({ message }) => message.input.clientRunId === runId);
-
-export function cancelMessage(
-  state: ConversationQueueState,
-  runId: string,
-): ConversationQueueState {
-  const found = findRun(state, runId);
-  if (!found) return state;
-  const { owner, message } = found;
-  return changeQueue(state, owner, ({ messages, paused }) => ({
-    // A running message keeps its status until its run has ended.
-    messages:
-      message.status === 'queued'
-        ? replace(messages, message.id, { status: 'interrupted' })
-        : messages,
-    paused: { ...paused, ...pausesOf([message], '已停止任务，队列已暂停') },
-  }));
+/** Answers whether the run is that of a message here. One at work stays so until its run has ended. */
+export function cancelMessage(state: ConversationQueueState, runId: string): boolean {
+  const found = everyMessage(state).find(({ message }) => message.input.clientRunId === runId);
+  if (!found) return false;
+  const { queue, message } = found;
+  if (message.status === 'queued') message.status = 'interrupted';
+  pause(queue, [message], '已停止任务，队列已暂停');
+  queue.revision += 1;
+  return true;
 }
 
-export const pauseEveryConversation = (
-  state: ConversationQueueState,
-  reason: string,
-): ConversationQueueState =>
-  changeEveryQueue(state, ({ messages, paused }) => ({
-    paused: { ...paused, ...pausesOf(messages, reason) },
-  }));
-
-export const discardMessages = (
-  state: ConversationQueueState,
+/** Answers what is gone. */
+export function discardMessages(
+  { owners }: ConversationQueueState,
   isDiscarded: (message: QueuedMessage) => boolean,
-): ConversationQueueState =>
-  changeEveryQueue(state, ({ messages, paused }) => ({
-    messages: messages.filter((message) => !isDiscarded(message)),
-    paused: { ...paused, ...pausesOf(messages.filter(isDiscarded), '对话已删除') },
-  }));
+): readonly QueuedMessage[] {
+  return Object.values(owners).flatMap((queue) => {
+    const gone = queue.messages.filter(isDiscarded);
+    pause(queue, gone, '对话已删除');
+    queue.messages = queue.messages.filter((message) => !gone.includes(message));
+    queue.revision += 1;
+    return gone;
+  });
+}
