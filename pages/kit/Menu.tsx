@@ -12,8 +12,8 @@ import {
 } from 'react';
 import { classes } from './classes';
 import { Icon } from './Icon';
-import { HoverCard } from './Popover';
 import { useReturnedFocus } from './returnedFocus';
+import { HoverCard } from './Tooltip';
 
 interface MenuKind {
   /** Both kinds have the same parts under the same names. */
@@ -177,7 +177,7 @@ const WithCard = ({
   readonly children: ReactElement;
 }) =>
   card ? (
-    <HoverCard side="left" align="start" trigger={children}>
+    <HoverCard className="menu" side="left" align="start" trigger={children}>
       {card}
     </HoverCard>
   ) : (

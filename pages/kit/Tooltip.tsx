@@ -1,34 +1,54 @@
 import { Tooltip as Radix } from 'radix-ui';
-import type { ReactElement } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 
 const withKeys = /^(.+) \((.+)\)$/;
 
 /** Stands once around all pages, so that a second tooltip follows the first without a wait. */
 export const TooltipProvider = Radix.Provider;
 
+interface Place {
+  readonly side?: 'top' | 'right' | 'bottom' | 'left';
+  readonly align?: 'start' | 'center' | 'end';
+  /** Shorter than elsewhere where there is nothing to do but to read. */
+  readonly delayMs?: number;
+}
+
+/** Shows more of a thing while the pointer or the focus rests on it, and tells it to screen readers. */
+export function HoverCard({
+  trigger,
+  children,
+  className,
+  delayMs,
+  ...place
+}: Place & {
+  readonly trigger: ReactElement;
+  readonly children: ReactNode;
+  readonly className: string;
+}) {
+  return (
+    <Radix.Root delayDuration={delayMs}>
+      <Radix.Trigger asChild>{trigger}</Radix.Trigger>
+      <Radix.Portal>
+        <Radix.Content className={className} sideOffset={6} collisionPadding={8} {...place}>
+          {children}
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
 /** Says what a control does. A shortcut in parentheses at the end is set apart. */
 export function Tooltip({
   text,
   side = 'bottom',
-  delayMs,
   children,
-}: {
-  readonly text: string;
-  readonly side?: 'top' | 'right' | 'bottom' | 'left';
-  /** Shorter than elsewhere where there is nothing to do but to read. */
-  readonly delayMs?: number;
-  readonly children: ReactElement;
-}) {
+  ...place
+}: Place & { readonly text: string; readonly children: ReactElement }) {
   const [, words = text, keys] = withKeys.exec(text) ?? [];
   return (
-    <Radix.Root delayDuration={delayMs}>
-      <Radix.Trigger asChild>{children}</Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content className="tooltip" side={side} sideOffset={6} collisionPadding={8}>
-          {words}
-          {keys && <span>{keys}</span>}
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+    <HoverCard className="tooltip" side={side} trigger={children} {...place}>
+      {words}
+      {keys && <span>{keys}</span>}
+    </HoverCard>
   );
 }

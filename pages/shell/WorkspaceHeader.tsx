@@ -19,8 +19,8 @@ import { projectCapabilities } from '../cloud/cloudIds';
 import { Button, IconButton } from '../kit/Button';
 import { classes } from '../kit/classes';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
-import { HoverCard } from '../kit/Popover';
 import { withShortcutHint } from '../kit/shortcuts';
+import { HoverCard } from '../kit/Tooltip';
 import { useConversationStore } from '../stores/conversationStore';
 import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
@@ -106,7 +106,7 @@ function BetaGroup() {
   const label = '加入企业微信内测群';
   return (
     <HoverCard
-      className="beta-group"
+      className="menu beta-group"
       trigger={
         <button type="button" className="icon-btn" aria-label={label} title={label}>
           <img className="wecom-logo" src="./wecomlogo.png" alt="" />

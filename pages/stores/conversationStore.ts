@@ -18,7 +18,6 @@ import { type NavigationActions, navigationActions } from './navigationActions';
 import { type ProjectActions, projectActions } from './projectActions';
 import { type ProjectListActions, projectListActions } from './projectLists';
 import { type ProjectSiteActions, projectSiteActions } from './projectSiteActions';
-import { type RunFeedbackActions, runFeedbackActions } from './runFeedbackActions';
 import { type SkillActions, skillActions } from './skillActions';
 import { startWorkspace } from './startWorkspace';
 import { composerIn, useWorkspaceStore } from './workspaceStore';
@@ -32,12 +31,12 @@ interface ConversationStore
     FileActions,
     FileChangeActions,
     SkillActions,
-    RunFeedbackActions,
     ExpertPinActions,
     ProjectSiteActions,
     NavigationActions {
   /** Loads what the workspace begins with and follows the selection, once per page. */
   initialize(): void;
+  reportRunFailure(message: ThreadMessage): Promise<void>;
 }
 
 const noMessages: readonly ThreadMessage[] = [];
@@ -110,10 +109,13 @@ export const useConversationStore = create<ConversationStore>()((set, get, { sub
     ...fileActions(access),
     ...fileChangeActions(access),
     ...skillActions(access),
-    ...runFeedbackActions(access, road),
     ...expertPinActions(access),
     ...projectSiteActions(access),
     ...navigationActions(access),
+
+    // Few runs fail.
+    reportRunFailure: async (message) =>
+      (await import('./reportRunFailure')).reportRunFailure(access, road, message),
 
     initialize() {
       if (get().initialized) return;

@@ -13,7 +13,6 @@ import style from './ConversationPanel.module.css';
 import { hasPendingAskUser, latestAskUserRequest } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
-import { ProjectPicker } from './ProjectPicker';
 import { ConversationThread } from './thread/ConversationThread';
 
 /** It is there by the time that a question has stood long enough to be shown. */
@@ -24,6 +23,7 @@ const WritingGuide = laterPart(async () => (await import('./guide/WritingGuide')
 const DramaPitchTicker = laterPart(
   async () => (await import('./guide/DramaPitchTicker')).DramaPitchTicker,
 );
+const ProjectPicker = laterPart(async () => (await import('./ProjectPicker')).ProjectPicker);
 const PromptShortcutsBar = laterPart(
   async () => (await import('./guide/PromptShortcutsBar')).PromptShortcutsBar,
 );
@@ -83,15 +83,20 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
             </Suspense>
           </>
         ) : (
-          <>
-            <Suspense fallback={<div className={`guide ${style.guideRoom}`} />}>
-              <Net subject={project.id} instead={null}>
-                {project.scene === 'short-drama' && <DramaPitchTicker />}
-                <WritingGuide key={project.id} scene={project.scene} />
-              </Net>
-            </Suspense>
+          <Suspense
+            fallback={
+              <>
+                <div className={`guide ${style.guideRoom}`} />
+                <span className="project-pick" />
+              </>
+            }
+          >
+            <Net subject={project.id} instead={null}>
+              {project.scene === 'short-drama' && <DramaPitchTicker />}
+              <WritingGuide key={project.id} scene={project.scene} />
+            </Net>
             <ProjectPicker project={project} />
-          </>
+          </Suspense>
         )}
         <ComposerSlot projectId={project.id} conversationId={conversationId} />
       </div>

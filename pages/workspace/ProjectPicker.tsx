@@ -1,4 +1,4 @@
-import { Book, ChevronDown, Clapperboard, Cloud } from 'lucide-react';
+import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
 import type { ListedProject } from '../bridge/projectOperations';
 import { Icon } from '../kit/Icon';
@@ -8,9 +8,7 @@ import { SearchField } from '../kit/SearchField';
 import { useConversationStore } from '../stores/conversationStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './HomeState.module.css';
-
-export const projectIcon = ({ location, scene }: ListedProject) =>
-  location === 'cloud' ? Cloud : scene === 'short-drama' ? Clapperboard : Book;
+import { projectIcon } from './sidebar/ProjectSection';
 
 /** Says in which work the new conversation begins, and lets the author take another one. */
 export function ProjectPicker({ project }: { readonly project: ListedProject }) {
@@ -27,7 +25,6 @@ export function ProjectPicker({ project }: { readonly project: ListedProject }) 
   };
   return (
     <Popover
-      side="top"
       className={style.projects}
       open={isOpen}
       onOpenChange={(open) => {

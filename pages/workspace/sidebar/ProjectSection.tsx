@@ -1,4 +1,14 @@
-import { Ellipsis, FileArchive, Folder, Pencil, Plus, Trash2 } from 'lucide-react';
+import {
+  Book,
+  Clapperboard,
+  Cloud,
+  Ellipsis,
+  FileArchive,
+  Folder,
+  Pencil,
+  Plus,
+  Trash2,
+} from 'lucide-react';
 import { type CSSProperties, memo, Suspense, useState } from 'react';
 import type { ConversationRecord } from '../../../shared/records/conversation';
 import { withMember } from '../../../shared/withMember';
@@ -13,7 +23,6 @@ import { ContextMenu, Menu, MenuItem, MenuSeparator } from '../../kit/Menu';
 import { PathName } from '../../kit/PathName';
 import { useConversationStore } from '../../stores/conversationStore';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
-import { projectIcon } from '../ProjectPicker';
 import { ConversationRow } from './ConversationRow';
 import { useCollapsedProjects } from './collapsedProjects';
 import style from './sidebar.module.css';
@@ -23,6 +32,9 @@ const SelectableConversationRow = laterPart(
 );
 
 const SHOWN_AT_FIRST = 5;
+
+export const projectIcon = ({ location, scene }: ListedProject) =>
+  location === 'cloud' ? Cloud : scene === 'short-drama' ? Clapperboard : Book;
 
 const kindLabel = ({ scene, location }: ListedProject) =>
   `${location === 'cloud' ? '云端' : ''}${scene === 'short-drama' ? '短剧剧本项目' : '网文小说项目'}`;
