@@ -226,6 +226,21 @@ test('in the search, Enter opens the conversation to which the keys have led', a
   await page.getByRole('heading', { name: '晚钟' }).waitFor();
 });
 
+test('a window enlarged to twice its size shows the part in which its author is', async () => {
+  await page.setViewportSize({ width: 640, height: 360 });
+  await page.getByRole('textbox', { name: '任务指令' }).click();
+  await page.keyboard.press('Control+KeyJ');
+  await expect.poll(focusedName).toBe('右侧面板');
+  await expect.poll(() => widthOf('#right-panel')).toBe(420);
+  await page.keyboard.press('Control+KeyJ');
+  await expect.poll(focusedName).toBe('任务指令');
+  // The button that hides the sidebar stands elsewhere then.
+  await page.getByRole('button', { name: '隐藏左侧面板' }).press('Enter');
+  await expect.poll(focusedName).toBe('显示左侧面板');
+  await page.keyboard.press('Enter');
+  await expect.poll(focusedName).toBe('隐藏左侧面板');
+});
+
 test('columns keep the widths that the author gave them', async () => {
   const drag = async (name: string, distance: number) => {
     const box = await page.getByRole('separator', { name }).boundingBox();

@@ -10,8 +10,16 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { isSidePage } from '../stores/sidePages';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { ConversationPanel } from '../workspace/ConversationPanel';
+import { SpokenNews } from '../workspace/SpokenNews';
 import { WorkspaceSidebar } from '../workspace/WorkspaceSidebar';
-import { type ColumnState, type Columns, columnsFor, draggedWidth } from './columnWidths';
+import {
+  type ColumnState,
+  type Columns,
+  columnsFor,
+  draggedWidth,
+  hasRoomForBoth,
+  isPanelAlone,
+} from './columnWidths';
 import { DevAnalyticsPanel, NewProjectScreen, RightPanel } from './laterParts';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
@@ -43,6 +51,33 @@ function startDrag(column: keyof Columns, start: ColumnState) {
   return (distance: number) => setWidth(draggedWidth(column, start, distance));
 }
 
+const PANEL = '#right-panel, .head-panel';
+const isFocusIn = (place: string) => Boolean(document.activeElement?.closest(place));
+
+/** Where the focus is, the author is: that part of the workspace stays in sight, or comes into it. */
+function useSightOfFocus(state: ColumnState): void {
+  const { isPanelCollapsed } = state;
+  const isAlone = isPanelAlone(state);
+  const hasRoom = hasRoomForBoth(state);
+
+  useEffect(() => {
+    const { setPreviewMaximized, setRightPanelCollapsed } = useSettingsStore.getState();
+    if (!hasRoom && !isFocusIn(PANEL)) setRightPanelCollapsed(true);
+    return useWorkspaceStore.subscribe(({ composerFocusSignal }, before) => {
+      if (composerFocusSignal === before.composerFocusSignal) return;
+      setPreviewMaximized(false);
+      if (!hasRoom) setRightPanelCollapsed(true);
+    });
+  }, [hasRoom]);
+
+  useEffect(() => {
+    if (isAlone && isFocusIn('.conversation')) document.getElementById('right-panel')?.focus();
+    if (isPanelCollapsed && isFocusIn(PANEL)) {
+      useWorkspaceStore.getState().incrementComposerFocusSignal();
+    }
+  }, [isAlone, isPanelCollapsed]);
+}
+
 /**
  * The conversation and the panel beside it. While another page stands in their place, only the websites of the
  * panel's tabs stay, out of sight: taken away, they would load anew, without what was typed there.
@@ -58,15 +93,11 @@ function Workspace({
 }) {
   const projectId = useConversationStore(({ selectedProject }) => selectedProject?.id ?? '');
   const [progressRoot, setProgressRoot] = useState<HTMLElement | null>(null);
-  const { isPanelCollapsed, isPreviewMaximized } = state;
-
+  const { isPanelCollapsed } = state;
+  const isAlone = isPanelAlone(state);
+  useSightOfFocus(state);
   useEffect(() => {
     if (isPanelCollapsed || isAway) useSettingsStore.getState().setPreviewMaximized(false);
-    // Whoever wrote in the panel goes on in the conversation.
-    const panel = document.getElementById('right-panel');
-    if (isPanelCollapsed && panel?.contains(document.activeElement)) {
-      useWorkspaceStore.getState().incrementComposerFocusSignal();
-    }
   }, [isPanelCollapsed, isAway]);
 
   return (
@@ -74,19 +105,15 @@ function Workspace({
       className={classes(
         'workspace',
         isPanelCollapsed && 'is-panel-collapsed',
-        isPreviewMaximized && 'is-maximized',
+        isAlone && 'is-maximized',
         isAway && 'is-away',
       )}
       inert={isAway}
     >
       {!isAway && (
         <>
-          <Header />
-          <main
-            className="conversation"
-            ref={setProgressRoot}
-            inert={isPreviewMaximized && !isPanelCollapsed}
-          >
+          <Header isPanelAlone={isAlone} hasRoomForBoth={hasRoomForBoth(state)} />
+          <main className="conversation" ref={setProgressRoot} inert={isAlone}>
             <Conversation progressRoot={progressRoot} />
           </main>
         </>
@@ -96,6 +123,7 @@ function Workspace({
         id="right-panel"
         role="tabpanel"
         aria-label="右侧面板"
+        tabIndex={-1}
         inert={isPanelCollapsed}
       >
         <Suspense>
@@ -106,7 +134,7 @@ function Workspace({
         <>
           <ResizeHandle
             label="调整右侧边栏宽度"
-            isHidden={isPanelCollapsed || isPreviewMaximized}
+            isHidden={isPanelCollapsed || isAlone}
             offset={{ right: columns.panel - 5 }}
             width={columns.panel}
             onDrag={() => startDrag('panel', state)}
@@ -130,16 +158,16 @@ export function RootLayout() {
   const hasProject = useConversationStore(({ selectedProject }) => selectedProject !== undefined);
   const isCreating = useSettingsStore(({ isCreationPageOpen }) => isCreationPageOpen);
   const activePage = useWorkspaceStore((workspace) => workspace.activePage);
-  const { isSidebarCollapsed, isPanelCollapsed, isPreviewMaximized } = state;
   const widths = {
     '--sidebar-w': `${columns.sidebar}px`,
     '--sidebar-open-w': `${state.sidebarWidth}px`,
     // In percent, the maximized panel follows the window without a transition.
-    '--panel-w': isPreviewMaximized && !isPanelCollapsed ? '100%' : `${columns.panel}px`,
+    '--panel-w': isPanelAlone(state) ? '100%' : `${columns.panel}px`,
     '--panel-open-w': `${columnsFor({ ...state, isPanelCollapsed: false }).panel}px`,
   } as CSSProperties;
   return (
     <>
+      <SpokenNews />
       {isCreating && (
         <Suspense>
           <NewProjectScreen />
@@ -148,7 +176,7 @@ export function RootLayout() {
       {!isCreating && !hasProject && <NoProject />}
       {hasProject && (
         <div
-          className={classes('app', isSidebarCollapsed && 'is-sidebar-collapsed')}
+          className={classes('app', state.isSidebarCollapsed && 'is-sidebar-collapsed')}
           style={widths}
         >
           {!isCreating && (
@@ -165,7 +193,7 @@ export function RootLayout() {
           {!isCreating && (
             <ResizeHandle
               label="调整左侧边栏宽度"
-              isHidden={isSidebarCollapsed}
+              isHidden={state.isSidebarCollapsed}
               offset={{ left: columns.sidebar - 5 }}
               width={columns.sidebar}
               onDrag={() => startDrag('sidebar', state)}

@@ -29,29 +29,40 @@ import { DevAnalyticsToggle } from './devAnalytics/DevAnalyticsToggle';
 import { PanelTabs } from './PanelTabs';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
+interface HeaderProps {
+  /** The panel stands in the conversation's place as well. */
+  readonly isPanelAlone: boolean;
+  readonly hasRoomForBoth: boolean;
+}
+
 /** The line above the conversation and the right panel: two cells of the workspace's grid. */
-export function WorkspaceHeader() {
+export function WorkspaceHeader({ isPanelAlone, hasRoomForBoth }: HeaderProps) {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   if (!project) return null;
   return (
     <>
-      <ConversationHead project={project} />
-      <PanelHead projectId={project.id} />
+      <ConversationHead project={project} isHidden={isPanelAlone} />
+      <PanelHead projectId={project.id} canEnlarge={hasRoomForBoth} />
     </>
   );
 }
 
-function ConversationHead({ project }: { readonly project: ListedProject }) {
+function ConversationHead({
+  project,
+  isHidden,
+}: {
+  readonly project: ListedProject;
+  readonly isHidden: boolean;
+}) {
   const conversation = useConversationStore(({ selectedConversation }) => selectedConversation);
   const toggleRightPanel = useConversationStore((store) => store.toggleRightPanel);
   const isSidebarCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
-  const isMaximized = useSettingsStore((settings) => settings.isPreviewMaximized);
   const title = conversation?.title ?? '构思阶段';
   return (
     <header
       className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}
-      inert={isMaximized}
+      inert={isHidden}
     >
       {isSidebarCollapsed && <SidebarQuickActions divided />}
       <h1 className="cut" title={title}>
@@ -156,7 +167,13 @@ function useDefaultTab(projectId: string): void {
   }, [ensure, isPanelCollapsed, hasActiveTab]);
 }
 
-function PanelHead({ projectId }: { readonly projectId: string }) {
+function PanelHead({
+  projectId,
+  canEnlarge,
+}: {
+  readonly projectId: string;
+  readonly canEnlarge: boolean;
+}) {
   useDefaultTab(projectId);
   const toggleRightPanel = useConversationStore((store) => store.toggleRightPanel);
   const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
@@ -175,11 +192,13 @@ function PanelHead({ projectId }: { readonly projectId: string }) {
         </MenuItem>
       </Menu>
       <span className="grow" />
-      <IconButton
-        icon={isMaximized ? Minimize2 : Maximize2}
-        title={isMaximized ? '还原预览' : '放大预览'}
-        onClick={toggleMaximized}
-      />
+      {canEnlarge && (
+        <IconButton
+          icon={isMaximized ? Minimize2 : Maximize2}
+          title={isMaximized ? '还原预览' : '放大预览'}
+          onClick={toggleMaximized}
+        />
+      )}
       {import.meta.env.DEV && <DevAnalyticsToggle />}
       <IconButton
         icon={PanelRight}

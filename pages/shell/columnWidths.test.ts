@@ -20,6 +20,7 @@ test.each<[string, Partial<ColumnState>, ReturnType<typeof columnsFor>]>([
   ],
   ['a collapsed panel', { isPanelCollapsed: true }, { sidebar: 220, panel: 0 }],
   ['a maximized one', { isPreviewMaximized: true }, { sidebar: 220, panel: 1140 }],
+  ['an enlarged window shows one of both', { windowWidth: 640 }, { sidebar: 220, panel: 420 }],
   [
     'a collapsed one cannot be maximized',
     { isPanelCollapsed: true, isPreviewMaximized: true },

@@ -3,6 +3,8 @@ import { RIGHT_PANEL_WIDTH, SIDEBAR_WIDTH } from '../stores/columnLimits';
 
 /** Kept free for the conversation, in pixels. */
 const CONVERSATION = 430;
+/** Beside less than this nobody reads it. */
+const LEAST_CONVERSATION = 240;
 /** Where there is no window to measure, as narrow as all three columns can stand. */
 export const LEAST_WINDOW_WIDTH = SIDEBAR_WIDTH.min + CONVERSATION + RIGHT_PANEL_WIDTH.min;
 
@@ -21,12 +23,22 @@ export interface Columns {
   readonly panel: number;
 }
 
+const sidebarOf = (state: ColumnState) => (state.isSidebarCollapsed ? 0 : state.sidebarWidth);
+
+/** An enlarged window shows the conversation or the panel. */
+export const hasRoomForBoth = (state: ColumnState): boolean =>
+  state.windowWidth - sidebarOf(state) >= LEAST_CONVERSATION + RIGHT_PANEL_WIDTH.min;
+
+/** Whether the panel stands in the conversation's place as well. */
+export const isPanelAlone = (state: ColumnState): boolean =>
+  !state.isPanelCollapsed && (state.isPreviewMaximized || !hasRoomForBoth(state));
+
 export function columnsFor(state: ColumnState): Columns {
-  const sidebar = state.isSidebarCollapsed ? 0 : state.sidebarWidth;
+  const sidebar = sidebarOf(state);
   const content = Math.max(0, state.windowWidth - sidebar);
   const reserve = clamp(content - RIGHT_PANEL_WIDTH.min, 0, CONVERSATION);
   if (state.isPanelCollapsed) return { sidebar, panel: 0 };
-  if (state.isPreviewMaximized) return { sidebar, panel: content };
+  if (isPanelAlone(state)) return { sidebar, panel: content };
   return { sidebar, panel: Math.min(state.panelWidth, Math.max(0, content - reserve)) };
 }
 

@@ -129,7 +129,6 @@ export function conversationActions(
 
     createConversationForProject(project) {
       workspace().setActivePage('workspace');
-      useSettingsStore.getState().setPreviewMaximized(false);
       workspace().incrementComposerFocusSignal();
       if (threads.isSelected(project.id, null)) return;
       useSettingsStore.getState().setRightPanelCollapsed(true);

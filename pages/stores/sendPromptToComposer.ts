@@ -1,4 +1,3 @@
-import { useSettingsStore } from './settingsStore';
 import { useWorkspaceStore } from './workspaceStore';
 
 /** Puts a text below what stands in the composer, for the author to read, edit and send. */
@@ -6,7 +5,6 @@ export function sendPromptToComposer(text: string): void {
   const { setActivePage, addToInstruction, incrementComposerFocusSignal } =
     useWorkspaceStore.getState();
   setActivePage('workspace');
-  useSettingsStore.getState().setPreviewMaximized(false);
   addToInstruction(text);
   incrementComposerFocusSignal();
 }

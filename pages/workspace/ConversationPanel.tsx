@@ -1,18 +1,16 @@
-import { Suspense, useEffect, useState } from 'react';
+import { Suspense, useEffect } from 'react';
 import { conversationKey } from '../../shared/conversationKey';
 import type { ListedProject } from '../bridge/projectOperations';
 import { BrandAvatar } from '../kit/BrandMark';
 import { laterPart } from '../kit/laterPart';
 import { Net } from '../kit/Net';
-import type { ConversationStoreState } from '../stores/conversationState';
 import { useConversationStore } from '../stores/conversationStore';
-import { isPlaceholder } from '../stores/messages/threadMessage';
 import { useOpening } from '../stores/quietMoment';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import style from './ConversationPanel.module.css';
-import { hasPendingAskUser, latestAskUserRequest } from './cards/questions';
 import { Composer, composerFormId } from './composer/Composer';
 import { DropZone } from './DropZone';
+import { askingReply } from './SpokenNews';
 import { ConversationThread } from './thread/ConversationThread';
 
 /** It is there by the time that a question has stood long enough to be shown. */
@@ -54,12 +52,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
   return (
     <DropZone projectId={project.id} className={conversationId ? `fill ${style.panel}` : 'home'}>
       {conversationId ? (
-        <>
-          <Net subject={key}>
-            <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
-          </Net>
-          <SpokenNews key={`news:${key}`} />
-        </>
+        <Net subject={key}>
+          <ConversationThread key={key} threadKey={key} progressRoot={progressRoot} />
+        </Net>
       ) : (
         <Greeting project={project} />
       )}
@@ -98,18 +93,14 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
             <ProjectPicker project={project} />
           </Suspense>
         )}
-        <ComposerSlot projectId={project.id} conversationId={conversationId} />
+        <ComposerSlot
+          projectId={project.id}
+          conversationId={conversationId}
+          column={progressRoot}
+        />
       </div>
     </DropZone>
   );
-}
-
-function askingReply({
-  isGenerating,
-  messages,
-}: Pick<ConversationStoreState, 'isGenerating' | 'messages'>) {
-  const reply = isGenerating ? messages.findLast(isPlaceholder) : undefined;
-  return hasPendingAskUser(reply?.events) ? reply : undefined;
 }
 
 function Greeting({ project }: { readonly project: ListedProject }) {
@@ -123,22 +114,6 @@ function Greeting({ project }: { readonly project: ListedProject }) {
   );
 }
 
-/** Tells those who do not see the thread that the agent asks them something, or has come to its end. */
-function SpokenNews() {
-  const isGenerating = useConversationStore((store) => store.isGenerating);
-  const question = useConversationStore((store) => {
-    const { events } = askingReply(store) ?? {};
-    return latestAskUserRequest(events)?.questions[0]?.question;
-  });
-  const [hasRun, setHasRun] = useState(isGenerating);
-  if (isGenerating && !hasRun) setHasRun(true);
-  return (
-    <p className="sr" role="status">
-      {question ? `等待你的回复：${question}` : hasRun && !isGenerating && '有新回复'}
-    </p>
-  );
-}
-
 /**
  * While the agent asks, its questions stand where the author would write. Whoever is writing there
  * finishes the sentence first: the rest of it would be the answer.
@@ -146,9 +121,11 @@ function SpokenNews() {
 function ComposerSlot({
   projectId,
   conversationId,
+  column,
 }: {
   readonly projectId: string;
   readonly conversationId: string | null;
+  readonly column: HTMLElement | null;
 }) {
   const asking = useConversationStore(askingReply);
   const answerAskUser = useConversationStore((store) => store.answerAskUser);
@@ -158,10 +135,10 @@ function ComposerSlot({
     if (!isAsking) return;
     return () => {
       // With the question its focus is gone; who has answered it writes on here, but nobody else.
-      if (document.activeElement !== document.body) return;
+      if (document.activeElement !== document.body || column?.inert) return;
       useWorkspaceStore.getState().incrementComposerFocusSignal();
     };
-  }, [isAsking]);
+  }, [isAsking, column]);
   if (!asking || !isAsking) {
     return <Composer projectId={projectId} formId={conversationId ? undefined : composerFormId} />;
   }

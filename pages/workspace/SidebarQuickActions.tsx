@@ -8,6 +8,12 @@ export function SidebarQuickActions({ divided = false }: { readonly divided?: bo
   const isCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   const isSearching = useSettingsStore((settings) => settings.isConversationSearchOpen);
   const { toggleLeftSidebar, setConversationSearchOpen } = useSettingsStore.getState();
+  const toggle = () => {
+    toggleLeftSidebar();
+    // The same button stands in the other bar now.
+    const other = `${isCollapsed ? '.sidebar' : '.head'} .quick-actions > *`;
+    setTimeout(() => document.querySelector<HTMLElement>(other)?.focus());
+  };
   return (
     <div
       className={divided ? 'quick-actions is-divided' : 'quick-actions'}
@@ -18,7 +24,8 @@ export function SidebarQuickActions({ divided = false }: { readonly divided?: bo
         icon={PanelLeft}
         title={isCollapsed ? '显示左侧面板' : '隐藏左侧面板'}
         aria-controls="workspace-sidebar"
-        onClick={toggleLeftSidebar}
+        aria-expanded={!isCollapsed}
+        onClick={toggle}
       />
       <IconButton
         icon={Search}

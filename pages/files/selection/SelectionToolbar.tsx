@@ -10,7 +10,6 @@ import {
 import { baseName } from '../../../shared/paths';
 import { PROMPT_SHORTCUT_PAGE } from '../../../shared/records/feeds';
 import { Button } from '../../kit/Button';
-import { useSettingsStore } from '../../stores/settingsStore';
 import { usePromptShortcuts } from '../../stores/usePromptShortcuts';
 import { useWorkspaceStore } from '../../stores/workspaceStore';
 import style from './SelectionToolbar.module.css';
@@ -40,8 +39,6 @@ function addToConversation(path: string, { content, range }: SelectedPassage, co
     },
   ]);
   document.getSelection()?.removeAllRanges();
-  // The next words belong to the message, which must be in sight.
-  useSettingsStore.getState().setPreviewMaximized(false);
   incrementComposerFocusSignal();
 }
 
