@@ -12,6 +12,8 @@ export interface DraftMarkdownEditorProps extends Partial<EditorLook>, EditorOwn
   readonly deskKey: string;
 }
 
+const MARKED = '.milkdown-slash-menu[data-show="true"] li.hover';
+
 /** The rich Markdown editor. It changes nothing of a document but what the author edits. */
 export function DraftMarkdownEditor(props: DraftMarkdownEditorProps) {
   return <DraftEditorBody key={props.editorKey} {...props} />;
@@ -30,6 +32,8 @@ function DraftEditorBody({
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<RichEditor>(undefined);
   const [hasFailed, setHasFailed] = useState(false);
+  /** In the menu that "/" opens: the focus stays in the text. */
+  const [marked, setMarked] = useState<string>();
   const current = useRef({ content, file, className, deskKey, onContentChange });
   current.current = { content, file, className, deskKey, onContentChange };
 
@@ -74,7 +78,15 @@ function DraftEditorBody({
   useLayoutEffect(() => editor.current?.dress(className), [className]);
 
   return (
-    <div className="rich-editor" ref={host}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the editor in it.
+    <div
+      className="rich-editor"
+      ref={host}
+      onKeyUp={() => setMarked(host.current?.querySelector(MARKED)?.textContent.trim())}
+    >
+      <p className="sr" role="status">
+        {marked}
+      </p>
       {hasFailed && <p className="empty">这个文档暂时不能这样编辑，请查看源码。</p>}
     </div>
   );

@@ -99,12 +99,17 @@ export function GoalStatusCard({
   const standing = goal && standingOf(goal);
   if (!goal || !standing || isHidden) return null;
 
+  const leave = () => {
+    setIsHidden(true);
+    // The focus would go with the buttons.
+    useWorkspaceStore.getState().incrementComposerFocusSignal();
+  };
   const settle = async (
     operation: 'cancelGoal' | 'completeGoal',
     failure: string,
     after = () => {},
   ) => {
-    setIsHidden(true);
+    leave();
     setError('');
     try {
       if (!(await bridge[operation](projectId, conversationId))) throw new Error(CHANGED);
@@ -118,7 +123,7 @@ export function GoalStatusCard({
     }
   };
   const goOn = async () => {
-    setIsHidden(true);
+    leave();
     if (!(await handleSubmit(undefined, '/goal'))) setIsHidden(false);
   };
   const complete = () => settle('completeGoal', '确认完成失败，请重试。');
@@ -160,7 +165,7 @@ export function GoalStatusCard({
         ) : (
           <>
             {standing.next === '开始执行' && (
-              <Button isSmall tone="quiet" onClick={() => setIsHidden(true)}>
+              <Button isSmall tone="quiet" onClick={leave}>
                 我要改
               </Button>
             )}
