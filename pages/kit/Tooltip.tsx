@@ -1,5 +1,6 @@
 import { Tooltip as Radix } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import type { FocusEvent, ReactElement, ReactNode } from 'react';
+import { wasPointerLast } from './lastPress';
 
 const withKeys = /^(.+) \((.+)\)$/;
 
@@ -19,15 +20,24 @@ export function HoverCard({
   children,
   className,
   delayMs,
+  isText = false,
   ...place
 }: Place & {
   readonly trigger: ReactElement;
   readonly children: ReactNode;
   readonly className: string;
+  /** There is nothing in it for the pointer. */
+  readonly isText?: boolean;
 }) {
+  // On the way into the card the pointer takes the focus from an item of a menu.
+  const stay = (event: FocusEvent) => {
+    if (!isText && wasPointerLast()) event.preventDefault();
+  };
   return (
     <Radix.Root delayDuration={delayMs}>
-      <Radix.Trigger asChild>{trigger}</Radix.Trigger>
+      <Radix.Trigger asChild onBlur={stay}>
+        {trigger}
+      </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content className={className} sideOffset={6} collisionPadding={8} {...place}>
           {children}
@@ -46,7 +56,7 @@ export function Tooltip({
 }: Place & { readonly text: string; readonly children: ReactElement }) {
   const [, words = text, keys] = withKeys.exec(text) ?? [];
   return (
-    <HoverCard className="tooltip" side={side} trigger={children} {...place}>
+    <HoverCard isText className="tooltip" side={side} trigger={children} {...place}>
       {words}
       {keys && <span>{keys}</span>}
     </HoverCard>

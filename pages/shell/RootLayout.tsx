@@ -72,9 +72,11 @@ function useSightOfFocus(state: ColumnState): void {
 
   useEffect(() => {
     if (isAlone && isFocusIn('.conversation')) document.getElementById('right-panel')?.focus();
-    if (isPanelCollapsed && isFocusIn(PANEL)) {
-      useWorkspaceStore.getState().incrementComposerFocusSignal();
-    }
+    if (!isPanelCollapsed || !isFocusIn(PANEL)) return;
+    // A question stands in the composer's place.
+    const question = document.querySelector<HTMLElement>('.ask');
+    if (question) question.focus();
+    else useWorkspaceStore.getState().incrementComposerFocusSignal();
   }, [isAlone, isPanelCollapsed]);
 }
 
@@ -106,13 +108,14 @@ function Workspace({
         'workspace',
         isPanelCollapsed && 'is-panel-collapsed',
         isAlone && 'is-maximized',
+        !hasRoomForBoth(state) && 'is-narrow',
         isAway && 'is-away',
       )}
       inert={isAway}
     >
       {!isAway && (
         <>
-          <Header isPanelAlone={isAlone} hasRoomForBoth={hasRoomForBoth(state)} />
+          <Header />
           <main className="conversation" ref={setProgressRoot} inert={isAlone}>
             <Conversation progressRoot={progressRoot} />
           </main>

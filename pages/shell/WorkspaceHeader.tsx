@@ -29,41 +29,31 @@ import { DevAnalyticsToggle } from './devAnalytics/DevAnalyticsToggle';
 import { PanelTabs } from './PanelTabs';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
-interface HeaderProps {
-  /** The panel stands in the conversation's place as well. */
-  readonly isPanelAlone: boolean;
-  readonly hasRoomForBoth: boolean;
-}
-
 /** The line above the conversation and the right panel: two cells of the workspace's grid. */
-export function WorkspaceHeader({ isPanelAlone, hasRoomForBoth }: HeaderProps) {
+export function WorkspaceHeader() {
   const project = useConversationStore(({ selectedProject }) => selectedProject);
   if (!project) return null;
   return (
     <>
-      <ConversationHead project={project} isHidden={isPanelAlone} />
-      <PanelHead projectId={project.id} canEnlarge={hasRoomForBoth} />
+      <ConversationHead project={project} />
+      <PanelHead projectId={project.id} />
     </>
   );
 }
 
-function ConversationHead({
-  project,
-  isHidden,
-}: {
-  readonly project: ListedProject;
-  readonly isHidden: boolean;
-}) {
+function ConversationHead({ project }: { readonly project: ListedProject }) {
   const conversation = useConversationStore(({ selectedConversation }) => selectedConversation);
   const toggleRightPanel = useConversationStore((store) => store.toggleRightPanel);
   const isSidebarCollapsed = useSettingsStore((settings) => settings.isLeftSidebarCollapsed);
   const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
   const title = conversation?.title ?? '构思阶段';
+  const openPanel = () => {
+    toggleRightPanel();
+    // The focus would go with the button.
+    setTimeout(() => document.getElementById('right-panel')?.focus());
+  };
   return (
-    <header
-      className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}
-      inert={isHidden}
-    >
+    <header className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}>
       {isSidebarCollapsed && <SidebarQuickActions divided />}
       <h1 className="cut" title={title}>
         {title}
@@ -78,7 +68,7 @@ function ConversationHead({
           <IconButton
             icon={PanelRight}
             title={withShortcutHint('展开右侧面板', 'rightPanel')}
-            onClick={toggleRightPanel}
+            onClick={openPanel}
           />
           <WindowsAppMenu />
         </>
@@ -167,21 +157,14 @@ function useDefaultTab(projectId: string): void {
   }, [ensure, isPanelCollapsed, hasActiveTab]);
 }
 
-function PanelHead({
-  projectId,
-  canEnlarge,
-}: {
-  readonly projectId: string;
-  readonly canEnlarge: boolean;
-}) {
+function PanelHead({ projectId }: { readonly projectId: string }) {
   useDefaultTab(projectId);
   const toggleRightPanel = useConversationStore((store) => store.toggleRightPanel);
-  const isPanelCollapsed = useSettingsStore((settings) => settings.isRightPanelCollapsed);
   const isMaximized = useSettingsStore((settings) => settings.isPreviewMaximized);
   const toggleMaximized = useSettingsStore((settings) => settings.togglePreviewMaximize);
   const { addRightPanelFileTab, addRightPanelBrowserTab } = useWorkspaceStore.getState();
   return (
-    <header className="head head-panel" inert={isPanelCollapsed}>
+    <header className="head head-panel">
       <PanelTabs />
       <Menu trigger={<IconButton icon={Plus} title="新建标签页" />}>
         <MenuItem icon={FileText} onSelect={() => addRightPanelFileTab()}>
@@ -192,13 +175,12 @@ function PanelHead({
         </MenuItem>
       </Menu>
       <span className="grow" />
-      {canEnlarge && (
-        <IconButton
-          icon={isMaximized ? Minimize2 : Maximize2}
-          title={isMaximized ? '还原预览' : '放大预览'}
-          onClick={toggleMaximized}
-        />
-      )}
+      <IconButton
+        className="enlarge"
+        icon={isMaximized ? Minimize2 : Maximize2}
+        title={isMaximized ? '还原预览' : '放大预览'}
+        onClick={toggleMaximized}
+      />
       {import.meta.env.DEV && <DevAnalyticsToggle />}
       <IconButton
         icon={PanelRight}

@@ -132,7 +132,7 @@ function QuestionCard({
   if (!question) return null;
   if (submitted) return <SubmittedCard questions={questions} answers={submitted} />;
   return (
-    <section className="ask" aria-label="等待你的回复">
+    <section className="ask" aria-label="等待你的回复" tabIndex={-1} ref={takeFocus}>
       <header>
         <h3 className="grow">
           {question.question}
@@ -237,6 +237,11 @@ const onEnter = (action: () => void) => (event: KeyboardEvent) => {
 const isWritingElsewhere = () =>
   document.activeElement !== document.body ||
   useWorkspaceStore.getState().instruction.trim() !== '';
+
+/** Whoever reads on from the focus is at the question then, and no key answers it yet. */
+const takeFocus = (card: HTMLElement | null) => {
+  if (card && !isWritingElsewhere()) card.focus({ preventScroll: true });
+};
 
 /** The author comes from another question of the card, and goes on by keyboard where that one was. */
 const isAnswering = () => Boolean(document.activeElement?.closest('.ask'));
