@@ -41,6 +41,6 @@ export default defineConfig({
       // The pages lie on this disk: a list of what each later part needs costs more than it saves.
       resolveDependencies: (_file, needed, { hostType }) => (hostType === 'html' ? needed : []),
     },
-    rolldownOptions: { input: [page('index.html'), page('pet.html'), page('kit.html')] },
+    rolldownOptions: { input: [page('index.html'), page('pet.html')] },
   },
 });

@@ -26,34 +26,47 @@ const focusedName = () =>
   );
 
 /** What someone who cannot see well, or not at all, would stumble over. */
-async function barriers(where: Page): Promise<readonly string[]> {
+async function barriers(): Promise<readonly string[]> {
   // A colour on its way to another one can be too faint for a moment.
-  await where.emulateMedia({ reducedMotion: 'reduce' });
-  await where.evaluate(() =>
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await page.evaluate(() =>
     Promise.allSettled(document.getAnimations().map(({ finished }) => finished)),
   );
-  await where.evaluate(axe.source);
-  const { violations } = await where.evaluate(
+  await page.evaluate(axe.source);
+  const { violations } = await page.evaluate(
     (): Promise<AxeResults> =>
       (window as unknown as { axe: typeof axe }).axe.run(document, {
         runOnly: ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa'],
       }),
   );
-  await where.emulateMedia({ reducedMotion: null });
+  await page.emulateMedia({ reducedMotion: null });
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
 }
 
 describe.each(['light', 'dark'] as const)('in %s', (colorScheme) => {
   test('everything can be read and named', async () => {
     await page.emulateMedia({ colorScheme });
-    expect(await barriers(page)).toEqual([]);
-    const kit = await page.context().newPage();
-    await kit.goto(
-      `${new URL(page.url()).origin}/kit.html${colorScheme === 'dark' ? '?dark' : ''}`,
-    );
-    await kit.getByText('墨与线').waitFor();
-    expect(await barriers(kit)).toEqual([]);
-    await kit.close();
+    const found = new Map([['工作区', await barriers()]]);
+    await page.keyboard.press('Control+Comma');
+    await page.getByRole('dialog').waitFor();
+    found.set('设置', await barriers());
+    await page.keyboard.press('Escape');
+    for (const name of ['AI图书馆', 'skill市场', '每日情报', '自动化']) {
+      await page.getByRole('button', { name }).first().click();
+      await page.locator('.side-page[aria-busy]').waitFor({ state: 'detached' });
+      found.set(name, await barriers());
+    }
+    await page.keyboard.press('Control+KeyN');
+    await panelTabs().getByRole('tab', { name: '项目总控' }).click();
+    const parts = page.getByRole('navigation', { name: '项目总控导航' }).getByRole('button');
+    await parts.first().waitFor();
+    for (const part of await parts.all()) {
+      await part.click();
+      found.set(await part.innerText(), await barriers());
+    }
+    await panelTabs().getByRole('tab', { name: '打开文件' }).click();
+    expect([...found].filter(([, faults]) => faults.length > 0)).toEqual([]);
+    expect(found.size).toBe(11);
   });
 });
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 import { programPackage } from '../host/agent/codex/programPackage.mjs';
 import { build, bundleHost } from './build.mjs';
 import { run } from './run.mjs';
@@ -32,21 +32,13 @@ async function fetchProgram(version, folder, target) {
 }
 
 /**
- * The pages as authors get them: without the page that shows the kit.
+ * The pages as authors get them.
  * @param {string} root
  * @param {string} folder
  */
 export async function gatherPages(root, folder) {
   await build(root, ['pages']);
-  const kit = readFileSync(join(root, 'dist', 'kit.html'), 'utf8');
-  const ownOfKit = [...kit.matchAll(/assets\/kit-[^"]+/g)].map(([path]) => path);
-  cpSync(join(root, 'dist'), folder, {
-    recursive: true,
-    filter: (path) => {
-      const inside = relative(join(root, 'dist'), path).replaceAll('\\', '/');
-      return inside !== 'kit.html' && !ownOfKit.includes(inside);
-    },
-  });
+  cpSync(join(root, 'dist'), folder, { recursive: true });
 }
 
 /**

@@ -1,5 +1,0 @@
-import '@fontsource-variable/noto-serif-sc';
-import { createRoot } from 'react-dom/client';
-import { KitPage } from './KitPage';
-
-createRoot(document.getElementById('root') as HTMLElement).render(<KitPage />);
