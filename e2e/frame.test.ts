@@ -243,7 +243,7 @@ test('a window enlarged to twice its size shows the part in which its author is'
   await page.setViewportSize({ width: 640, height: 360 });
   await page.getByRole('textbox', { name: '任务指令' }).click();
   await page.keyboard.press('Control+KeyJ');
-  await expect.poll(focusedName).toBe('右侧面板');
+  await expect.poll(focusedName).toBe('打开文件');
   await expect.poll(() => widthOf('#right-panel')).toBe(420);
   await page.keyboard.press('Control+KeyJ');
   await expect.poll(focusedName).toBe('任务指令');

@@ -20,6 +20,9 @@ function showActiveTab(strip: HTMLElement): void {
   else if (behind > 0) strip.scrollLeft += Math.min(behind, before);
 }
 
+export const focusActiveTab = (): void =>
+  document.querySelector<HTMLElement>('.panel-tabs [aria-selected="true"]')?.focus();
+
 /** At which ends of the strip there are more tabs than it shows. */
 function useCutEnds(
   strip: { readonly current: HTMLElement | null },
@@ -65,9 +68,8 @@ export function PanelTabs() {
   );
 
   /** Whoever closes a tab by key goes on with the next one, unless they write elsewhere by then. */
-  const focusActiveTab = () => {
-    if (document.activeElement !== document.body) return;
-    strip.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+  const goOn = () => {
+    if (document.activeElement === document.body) focusActiveTab();
   };
 
   const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
@@ -79,7 +81,7 @@ export function PanelTabs() {
         return;
       }
       if (event.key === 'Delete') {
-        void closeTab(tab.id).then(() => setTimeout(focusActiveTab));
+        void closeTab(tab.id).then(() => setTimeout(goOn));
         return;
       }
     }

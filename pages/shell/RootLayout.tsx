@@ -21,6 +21,7 @@ import {
   isPanelAlone,
 } from './columnWidths';
 import { DevAnalyticsPanel, NewProjectScreen, RightPanel } from './laterParts';
+import { focusActiveTab } from './PanelTabs';
 import { RuntimePreparation } from './RuntimePreparation';
 import { SidePage } from './SidePage';
 import { useWindowWidth } from './useWindowWidth';
@@ -61,8 +62,9 @@ function useSightOfFocus(state: ColumnState): void {
   const hasRoom = hasRoomForBoth(state);
 
   useEffect(() => {
-    const { setPreviewMaximized, setRightPanelCollapsed } = useSettingsStore.getState();
-    if (!hasRoom && !isFocusIn(PANEL)) setRightPanelCollapsed(true);
+    const { isPreviewMaximized, setPreviewMaximized, setRightPanelCollapsed } =
+      useSettingsStore.getState();
+    if (!hasRoom && !isPreviewMaximized && !isFocusIn(PANEL)) setRightPanelCollapsed(true);
     return useWorkspaceStore.subscribe(({ composerFocusSignal }, before) => {
       if (composerFocusSignal === before.composerFocusSignal) return;
       setPreviewMaximized(false);
@@ -71,7 +73,7 @@ function useSightOfFocus(state: ColumnState): void {
   }, [hasRoom]);
 
   useEffect(() => {
-    if (isAlone && isFocusIn('.conversation')) document.getElementById('right-panel')?.focus();
+    if (isAlone && isFocusIn('.conversation')) focusActiveTab();
     if (!isPanelCollapsed || !isFocusIn(PANEL)) return;
     // A question stands in the composer's place.
     const question = document.querySelector<HTMLElement>('.ask');
@@ -126,7 +128,6 @@ function Workspace({
         id="right-panel"
         role="tabpanel"
         aria-label="右侧面板"
-        tabIndex={-1}
         inert={isPanelCollapsed}
       >
         <Suspense>

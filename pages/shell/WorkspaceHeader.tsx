@@ -26,7 +26,7 @@ import { useSettingsStore } from '../stores/settingsStore';
 import { useWorkspaceStore } from '../stores/workspaceStore';
 import { SidebarQuickActions } from '../workspace/SidebarQuickActions';
 import { DevAnalyticsToggle } from './devAnalytics/DevAnalyticsToggle';
-import { PanelTabs } from './PanelTabs';
+import { focusActiveTab, PanelTabs } from './PanelTabs';
 import { WindowsAppMenu } from './WindowsAppMenu';
 
 /** The line above the conversation and the right panel: two cells of the workspace's grid. */
@@ -50,7 +50,7 @@ function ConversationHead({ project }: { readonly project: ListedProject }) {
   const openPanel = () => {
     toggleRightPanel();
     // The focus would go with the button.
-    setTimeout(() => document.getElementById('right-panel')?.focus());
+    setTimeout(focusActiveTab);
   };
   return (
     <header className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}>

@@ -16,11 +16,21 @@ const diffRowKey = (row: SideBySideRow, index: number): string =>
     ? `${index}-fold-${row.hiddenLines}`
     : `${index}-${row.kind}-${row.oldLine ?? ''}-${row.newLine ?? ''}`;
 
+/** What the colours tell those who see them. */
+const spoken = new Map([
+  ['old', 'deletion'],
+  ['new', 'insertion'],
+]);
+
 function Half({ line, content, mark }: { line?: number; content?: string; mark?: string }) {
   return (
     <>
       <i className={mark}>{line}</i>
-      <span className={classes(mark, latinClass(content ?? ''))} title={content}>
+      <span
+        className={classes(mark, latinClass(content ?? ''))}
+        role={spoken.get(mark ?? '')}
+        title={content}
+      >
         {content || ' '}
       </span>
     </>
