@@ -20,16 +20,11 @@ const withoutMark = (version: string): string => version.trim().replace(/^v/i, '
 
 /** The order of releases: a part that is missing counts as 0, and of each only its leading digits. */
 export function compareReleases(left: string, right: string): number {
-  const [a = [], b = []] = [left, right].map((version) =>
-    withoutMark(version)
-      .split('.')
-      .map((part) => Number.parseInt(part, 10) || 0),
+  const [a = [], b = []] = [left, right].map((version) => withoutMark(version).split('.'));
+  const differences = (a.length > b.length ? a : b).map(
+    (_, at) => (Number.parseInt(a[at] ?? '', 10) || 0) - (Number.parseInt(b[at] ?? '', 10) || 0),
   );
-  for (let at = 0; at < Math.max(a.length, b.length); at += 1) {
-    const difference = (a[at] ?? 0) - (b[at] ?? 0);
-    if (difference !== 0) return difference;
-  }
-  return 0;
+  return differences.find(Boolean) ?? 0;
 }
 
 export function normalizePolicy(answer: unknown, currentVersion: string): UpdateEnforcement {
