@@ -130,7 +130,7 @@ test.each([
   [
     'the node command reads a path with Chinese in it',
     nodeShim('C:\\Users\\林遥\\Ink loom.exe', 'win32'),
-    '@echo off\r\nchcp 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Users\\林遥\\Ink loom.exe" %*\r\n',
+    '@echo off\r\n"%SystemRoot%\\System32\\chcp.com" 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Users\\林遥\\Ink loom.exe" %*\r\n',
   ],
   [
     'the agent learns how its shell reads UTF-8',

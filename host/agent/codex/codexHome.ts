@@ -160,11 +160,12 @@ export const hasBrokenDown = (error: unknown): boolean =>
 
 /**
  * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The
- * command shell of Windows reads the path in the system's own encoding until it is told otherwise.
+ * command shell of Windows reads the path in the system's own encoding until it is told otherwise. By its name alone
+ * it would start a `chcp` that lies in the author's folder.
  */
 export const nodeShim = (program: string, platform = process.platform): string =>
   platform === 'win32'
-    ? `@echo off\r\nchcp 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"${program}" %*\r\n`
+    ? `@echo off\r\n"%SystemRoot%\\System32\\chcp.com" 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"${program}" %*\r\n`
     : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec '${program.replaceAll("'", "'\\''")}' "$@"\n`;
 
 /**
