@@ -13,6 +13,7 @@ import type {
   ProjectFileChange,
 } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
+import { takenBack } from '../../shared/takenBack';
 import { isMostlyIn } from '../../shared/textLikeness';
 import { changingDocuments, decodeDocument, isText } from '../disk/documents';
 import { fileExists, isFolder, readIfPresent } from '../disk/existence';
@@ -55,13 +56,6 @@ async function hashOf(path: string): Promise<string | undefined> {
   return digest.digest('hex');
 }
 
-/** What stood in a file before a change, or after it: none without a file, and little of it in an older record. */
-interface Side {
-  readonly text?: string | undefined;
-  /** Of what the record does not hold. */
-  readonly hash?: string | undefined;
-}
-
 export const textBefore = ({
   action,
   previousContent,
@@ -69,60 +63,50 @@ export const textBefore = ({
 }: ProjectFileChange): string | undefined =>
   action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
-const before = (change: ProjectFileChange): Side | undefined =>
-  change.action === 'create' ? undefined : { text: textBefore(change), hash: change.previousHash };
-
-const after = ({ action, nextContent, nextHash }: ProjectFileChange): Side | undefined =>
-  action === 'delete' ? undefined : { text: nextContent, hash: nextHash };
+/** To make a change again is to take back what took it back. */
+const turned = <T extends ProjectFileChange>(change: T): T =>
+  takenBack({ ...change, previousContent: textBefore(change), diff: undefined });
 
 type Content = string | Uint8Array | undefined;
 
-const readSide = async (projectId: string, { text, hash }: Side = {}): Promise<Content> =>
-  text ?? (hash && (await readRemoved(projectId, hash)));
+/** What stood there before a change; none without a file, or where nobody knows any more. */
+const contentBefore = async (projectId: string, change: ProjectFileChange): Promise<Content> =>
+  change.action === 'create'
+    ? undefined
+    : (textBefore(change) ??
+      (change.previousHash && (await readRemoved(projectId, change.previousHash))));
 
-const holds = async (file: string, { text, hash }: Side = {}): Promise<boolean> =>
-  text === undefined && hash
-    ? (await hashOf(file)) === hash
-    : (await readCurrentTextIfPresent(file)) === text;
+/** Whether a file is as a change has left it. */
+const isAsLeft = async (file: string, { nextContent, nextHash }: ProjectFileChange) =>
+  nextContent === undefined && nextHash
+    ? (await hashOf(file)) === nextHash
+    : (await readCurrentTextIfPresent(file)) === nextContent;
 
-/** One of the two ways: back to what was before a run, or to what the run had made. */
-const back = {
-  from: after,
-  to: before,
-  lacksText: '缺少可回滚的文本快照。',
-  isNew: '文件已在本轮之后重新创建，已跳过。',
-  isOther: '文件已在本轮之后被修改，已跳过。',
-};
-const again: typeof back = {
-  from: before,
-  to: after,
-  lacksText: '缺少可重新应用的目标内容。',
-  isNew: '文件已在撤销之后重新创建，已跳过。',
-  isOther: '文件已在撤销之后被修改，已跳过。',
-};
-
-/** Why a file cannot go that way. */
+/** Why a change cannot be taken back. One that is made `again` has been turned. */
 async function refuse(
   file: string,
   change: ProjectFileChange,
-  way: typeof back,
   content: Content,
+  isAgain: boolean,
 ): Promise<string | undefined> {
-  const [from, to] = [way.from(change), way.to(change)];
-  const isBack = way === back;
-  if (to && content === undefined) return way.lacksText;
-  if (!from) {
-    const isFree = !(await fileExists(file));
-    const isThere = !isFree && !isBack && (await readCurrentTextIfPresent(file)) === content;
-    return isFree || isThere ? undefined : way.isNew;
+  const { action, nextContent, nextHash } = change;
+  const since = isAgain ? '撤销' : '本轮';
+  if (action !== 'create' && content === undefined) {
+    return isAgain ? '缺少可重新应用的目标内容。' : '缺少可回滚的文本快照。';
   }
-  if ((from.text ?? from.hash) === undefined) {
+  const isThere = await fileExists(file);
+  if (action === 'delete') {
+    const isFree = !isThere || (isAgain && (await readCurrentTextIfPresent(file)) === content);
+    return isFree ? undefined : `文件已在${since}之后重新创建，已跳过。`;
+  }
+  if ((nextContent ?? nextHash) === undefined) {
     // What an older record cannot tell counts as unchanged.
-    if (isBack) return undefined;
-    return to ? '缺少可校验的撤销后内容。' : '缺少可重新应用的文本快照。';
+    if (!isAgain) return undefined;
+    return action === 'create' ? '缺少可重新应用的文本快照。' : '缺少可校验的撤销后内容。';
   }
-  const isGone = !isBack && !to && !(await fileExists(file));
-  return isGone || (await holds(file, from)) ? undefined : way.isOther;
+  const isGone = isAgain && action === 'create' && !isThere;
+  const isFree = isGone || (await isAsLeft(file, change));
+  return isFree ? undefined : `文件已在${since}之后被修改，已跳过。`;
 }
 
 const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已被跳过。';
@@ -169,9 +153,10 @@ async function isReverted(
   // Where a disk takes A.md and a.md for one file, it is there by both names, and bears one.
   const real = await realpath(path).catch(() => path);
   if (real !== path && real.toLowerCase() === path.toLowerCase()) return change.action === 'create';
-  const content = await readSide(projectId, after(change));
+  const again = turned(change);
+  const content = await contentBefore(projectId, again);
   if (change.action === 'create' && (await isFolder(path))) return content !== undefined;
-  return !(await refuse(path, change, again, content)) && holds(path, before(change));
+  return !(await refuse(path, again, content, true)) && isAsLeft(path, again);
 }
 
 /** Tells from the files themselves which changes have been taken back, by their ids. */
@@ -190,24 +175,24 @@ export async function listRevertedChanges(
   return last.flatMap(([, { ids }], index) => (areReverted[index] ? ids : []));
 }
 
-/** Brings one file there; answers whether it was not there yet. */
+/** Takes a change back; answers whether that was still to be done. */
 async function restoreFile(
   project: ProjectRecord,
   change: ProjectFileChange,
-  way: typeof back,
   isMoved: boolean,
+  isAgain: boolean,
 ): Promise<boolean> {
   const file = await resolveWritablePath(project, change.path);
-  const content = await readSide(project.id, way.to(change));
+  const content = await contentBefore(project.id, change);
   if (content !== undefined) await clearEmptyFolder(file);
   const found = await readFile(file).catch(() => undefined);
-  const reason = await refuse(file, change, way, content);
+  const reason = await refuse(file, change, content, isAgain);
   if (reason) throw new Error(reason);
   // Somebody has taken it on from here: it would come to stand in a second place.
   if (isMoved && !found && content === undefined) throw new Error(MOVED_TOGETHER);
-  const { text, hash } = way.from(change) ?? {};
+  const { nextContent, nextHash } = change;
   // It may stand nowhere else.
-  if (found && text === undefined && hash) await keepRemoved(project.id, hash, file);
+  if (found && nextContent === undefined && nextHash) await keepRemoved(project.id, nextHash, file);
   if (content === undefined) await rm(file, { force: true });
   else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
     throw new Error('文件正被别的程序修改，已跳过。');
@@ -216,22 +201,14 @@ async function restoreFile(
   return !isSame(found, content === undefined ? undefined : Buffer.from(content));
 }
 
-/** Puts a text that was moved back into its free place, should no file of the work hold it any more. */
-async function restoreLost(
-  project: ProjectRecord,
-  change: ProjectFileChange,
-  way: typeof back,
-): Promise<boolean> {
-  const content = await readSide(project.id, way.to(change));
-  const file = await resolveWritablePath(project, change.path);
-  if (!content || (await fileExists(file))) return false;
-  const text = content.toString();
+/** Whether what stood there before a change stands in no file of the work any more. */
+async function isLost(project: ProjectRecord, change: ProjectFileChange): Promise<boolean> {
+  const text = String((await contentBefore(project.id, change)) ?? '');
   const present = [...(await snapshotProjectFiles(project)).values()];
-  if (present.some((other) => other?.text && isMostlyIn(text, Buffer.from(other.text).toString())))
-    return false;
-  const isBack = await replaceDocument(file, content, (now) => now === undefined);
-  if (isBack) await noteAuthorText(project, file, undefined, content);
-  return isBack;
+  const isThere = present.some(
+    (other) => other?.text && isMostlyIn(text, `${Buffer.from(other.text)}`),
+  );
+  return text !== '' && !isThere;
 }
 
 /**
@@ -241,14 +218,14 @@ async function restoreLost(
 async function groupChanges(
   project: ProjectRecord,
   changes: readonly JoinedChange[],
-  way: typeof back,
+  isAgain: boolean,
 ) {
   const read = async (change: ProjectFileChange) => {
     const { path, previousHash, nextContent, nextHash } = change;
     if (!isEditableTextPath(path)) return [];
     const file = await resolveProjectPath(project, path);
-    const isRefused = async () =>
-      refuse(file, change, way, await readSide(project.id, way.to(change)));
+    const way = isAgain ? turned(change) : change;
+    const isRefused = async () => refuse(file, way, await contentBefore(project.id, way), isAgain);
     const isStuck = previousHash !== undefined && (await isRefused().catch(() => true));
     const isMade = nextContent === undefined && nextHash === (await hashOf(file));
     const old = isStuck ? await readRemoved(project.id, previousHash) : undefined;
@@ -267,17 +244,13 @@ async function groupChanges(
 }
 
 /**
- * Brings each file to what it was before or after the change. The last change of a path counts, and a
- * file that the author has touched since is left alone, with all that was moved together with it.
+ * Takes changes back, or makes them again. The last change of a path counts, and a file that the author has touched
+ * since is left alone, with all that was moved together with it.
  */
-async function restore(projectId: string, changes: readonly JoinedChange[], way: typeof back) {
+async function restore(projectId: string, changes: readonly JoinedChange[], isAgain = false) {
   const project = await requireProject(projectId);
-  // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
-  // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  const writes = (change: ProjectFileChange) => Number(way.to(change) !== undefined);
   const last = lastChanges(changes);
-  const inOrder = [...last].sort(([, a], [, b]) => writes(a) - writes(b));
-  const groups = await groupChanges(project, changes, way);
+  const groups = await groupChanges(project, changes, isAgain);
   // Where the author has written into what the first of two changes left, that one stays.
   const counted = new Set(last.values());
   const held = new Set(changes.filter((one) => !counted.has(one)).map((one) => groups.get(one)));
@@ -285,13 +258,19 @@ async function restore(projectId: string, changes: readonly JoinedChange[], way:
   const rewritten: JoinedChange[] = [];
   /** Why a file was left alone; nothing, where it was not. */
   const outcome = new Map<string, string | undefined>();
+  const ways = Array.from(last, ([path, change]) => {
+    const way = isAgain ? turned(change) : change;
+    return { path, change, way, writes: Number(way.action !== 'create') };
+  });
 
-  for (const [path, change] of inOrder) {
+  // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
+  // changed the case of its name would otherwise stand in its own way and be gone in the end.
+  for (const { path, change, way } of ways.toSorted((a, b) => a.writes - b.writes)) {
     try {
       if (isHeld(change)) throw new Error(MOVED_TOGETHER);
       const isMoved = (groups.get(change)?.length ?? 0) > 1;
       const isNew = await changingDocuments(projectId, () =>
-        restoreFile(project, change, way, isMoved),
+        restoreFile(project, way, isMoved, isAgain),
       );
       if (isNew) rewritten.push(change);
       outcome.set(path, undefined);
@@ -302,19 +281,24 @@ async function restore(projectId: string, changes: readonly JoinedChange[], way:
   }
   const halfDone = rewritten.filter(isHeld);
   if (halfDone.length > 0) {
-    const { done } = await restore(projectId, halfDone, way === back ? again : back);
+    const { done } = await restore(projectId, halfDone, !isAgain);
     for (const path of done) outcome.set(path, MOVED_TOGETHER);
   }
-  for (const [path, change] of last) {
+  for (const { path, way } of ways) {
     if (outcome.get(path) !== MOVED_TOGETHER) continue;
-    const isBack = await changingDocuments(projectId, () =>
-      restoreLost(project, change, way),
-    ).catch(() => false);
+    // Should no file hold it any more, what was moved comes back into its place if that is free.
+    const bringBack = async () =>
+      (await isLost(project, way)) &&
+      restoreFile(project, { ...way, action: 'delete' }, false, isAgain);
+    const isBack = await changingDocuments(projectId, bringBack).catch(() => false);
     if (isBack) outcome.set(path, undefined);
   }
 
   const done = [...outcome].flatMap(([path, reason]) => (reason === undefined ? [path] : []));
-  const skipped = [...outcome].flatMap(([path, reason]) => (reason ? [{ path, reason }] : []));
+  // Those first that hold the others up.
+  const skipped = [...outcome]
+    .flatMap(([path, reason]) => (reason ? [{ path, reason }] : []))
+    .sort((a, b) => Number(a.reason === MOVED_TOGETHER) - Number(b.reason === MOVED_TOGETHER));
   const changeIds = done.flatMap((path) => last.get(path)?.ids ?? []);
   if (done.length > 0) await touchProject(projectId);
   return { done, changeIds, skipped };
@@ -324,7 +308,7 @@ export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeRevertResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes), back);
+  const { done, ...rest } = await restore(projectId, joinChanges(changes));
   return { reverted: done, ...rest };
 }
 
@@ -332,6 +316,6 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes), again);
+  const { done, ...rest } = await restore(projectId, joinChanges(changes), true);
   return { applied: done, ...rest };
 }

@@ -1,5 +1,6 @@
 import { listOf } from '../../shared/jsonValues';
 import type { ProjectFileChange, SkippedFileChange } from '../../shared/records/file';
+import { takenBack } from '../../shared/takenBack';
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
@@ -25,15 +26,6 @@ export interface FileChangeActions {
   applyChangedFiles(changes: FileChangeBatch): Promise<void>;
   findRevertedChanges(changes: FileChangeBatch): Promise<RevertedChanges>;
 }
-
-const opposite = { create: 'delete', delete: 'create', modify: 'modify' } as const;
-
-const takenBack = ({ previousContent, nextContent, ...change }: ProjectFileChange) => ({
-  ...change,
-  action: opposite[change.action],
-  previousContent: nextContent,
-  nextContent: previousContent,
-});
 
 /** The two ways of one road: what a reply changed is taken back, or put in again. */
 const directions = {
