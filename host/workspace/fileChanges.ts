@@ -14,8 +14,8 @@ import { diffText } from './diffText';
 import {
   type KeptSnapshot,
   keepSnapshot,
-  type OthersStep,
-  type OthersSteps,
+  type Replacement,
+  type Replacements,
   readKeptSnapshot,
 } from './keptSnapshot';
 import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
@@ -75,7 +75,7 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
 function describeChanges(
   path: string,
   before: FileDigest | undefined,
-  steps: readonly OthersStep[],
+  steps: readonly Replacement[],
   after: FileDigest | undefined,
 ): ProjectFileChange[] {
   // A file that is as it was comes without its text the second time.
@@ -92,7 +92,7 @@ function describeChanges(
 export async function detectProjectFileChanges(
   project: ProjectRecord,
   before: ProjectFileSnapshot,
-  steps: OthersSteps = new Map(),
+  steps: Replacements = new Map(),
   now?: ProjectFileSnapshot,
 ): Promise<ProjectFileChange[]> {
   const after = now ?? (await snapshotProjectFiles(project, before));

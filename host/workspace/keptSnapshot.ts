@@ -1,5 +1,5 @@
 import { type FileHandle, open, readFile, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { deserialize, serialize } from 'node:v8';
 import { groupBy } from '../../shared/groupBy';
@@ -12,36 +12,29 @@ const FILES_AT_ONCE = 100;
 /** Between them the agent starts, for which its author waits. */
 const PAUSE_MS = 15;
 
-/** What somebody else than a run did to a file: what stood there, and what stood there afterwards. */
-export interface OthersStep {
+/** Somebody has put one text in the place of another; none stands for no file. */
+export interface Replacement {
   readonly path: string;
   readonly found: FileDigest | undefined;
   readonly left: FileDigest | undefined;
 }
 
 /** By the files. */
-export type OthersSteps = ReadonlyMap<string, readonly OthersStep[]>;
+export type Replacements = ReadonlyMap<string, readonly Replacement[]>;
 
-export interface KeptSnapshot {
-  note(step: OthersStep): void;
-  /** Once all that was noted lies on the disk, as far as there is room. */
-  written(): Promise<void>;
-  end(): Promise<void>;
-}
+export type KeptSnapshot = ReturnType<typeof keepSnapshot>;
 
 /**
  * Keeps a snapshot on the disk, and what others do to the files from then on: a host may be killed before it has
  * compared anything with it. Long texts lie beside it.
  */
-export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): KeptSnapshot {
+export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
   let file: FileHandle | undefined;
   let isUseless = false;
   let writing = Promise.resolve();
   const write = (work: () => Promise<unknown>) => {
     writing = writing
-      .then(async () => {
-        if (!isUseless) await work();
-      })
+      .then(async () => void (isUseless || (await work())))
       // The work goes on without it, and a full disk needs the room for better things.
       .catch(async () => {
         isUseless = true;
@@ -64,12 +57,23 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
       if (entries.length > 0) await pause(PAUSE_MS);
     }
   });
+  const folder = dirname(place);
+  /** The long text that each file was left with, if it lies there for that alone. */
+  const lastLeft = new Map<string, string | undefined>();
   return {
-    note(step) {
-      const keep = (digest?: FileDigest) => () => keepLongText(digest, dirname(place));
-      writing = writing.then(keep(step.found)).then(keep(step.left));
-      write(() => append(step));
+    note(replacement: Replacement): void {
+      const { path, found, left } = replacement;
+      writing = writing.then(async () => {
+        const last = lastLeft.get(path);
+        // Save upon save is one step, and needs no text between its two ends.
+        if (last && last === found?.hash) await rm(join(folder, last), { force: true });
+        else await keepLongText(found, folder);
+        const isNew = await keepLongText(left, folder);
+        lastLeft.set(path, isNew ? left?.hash : undefined);
+      });
+      write(() => append(replacement));
     },
+    /** Once all that was noted lies on the disk, as far as there is room. */
     written: () => writing,
     async end() {
       isUseless = true;
@@ -83,7 +87,7 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot): Kept
 /** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
 export async function readKeptSnapshot(
   place: string,
-): Promise<{ before: ProjectFileSnapshot; steps: OthersSteps } | undefined> {
+): Promise<{ before: ProjectFileSnapshot; steps: Replacements } | undefined> {
   const bytes = await readFile(place).catch(() => Buffer.alloc(0));
   const pieces: unknown[] = [];
   for (let at = 4; at <= bytes.length; at += 4) {
@@ -93,6 +97,6 @@ export async function readKeptSnapshot(
   }
   const [count, ...rest] = pieces;
   const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());
-  const steps = rest.filter((piece): piece is OthersStep => !Array.isArray(piece));
+  const steps = rest.filter((piece): piece is Replacement => !Array.isArray(piece));
   return before.size === count ? { before, steps: groupBy(steps, ({ path }) => path) } : undefined;
 }

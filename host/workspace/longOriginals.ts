@@ -9,7 +9,7 @@ import { fileExists, readIfPresent } from '../disk/existence';
 import { renameReleased } from '../disk/onceReleased';
 import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest } from '../disk/threads/digests';
-import { placeOfRemoved, readRemoved } from '../projects/keptForUndo';
+import { placeOfRemoved } from '../projects/keptForUndo';
 import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 
@@ -55,107 +55,94 @@ export async function copyLongOriginals(
 /** What stood in long texts while an agent worked. */
 export const longTexts = new WeakMap<FileDigest, Uint8Array>();
 
-/** Answers by which digest the text lies there. */
-async function keepText(place: string, text: Uint8Array): Promise<string> {
-  const { hash } = digestBytes(text);
-  const file = join(place, hash);
-  if (await fileExists(file)) return hash;
+async function writeCopy(file: string, text: Uint8Array): Promise<void> {
   await writeFile(`${file}.new`, text);
   await renameReleased(`${file}.new`, file);
-  return hash;
 }
 
-/** Puts a long text beside the copies, as far as there is room. */
-export async function keepLongText(digest: FileDigest | undefined, place: string): Promise<void> {
+/** Puts a long text beside the copies, as far as there is room; answers whether it was not there yet. */
+export async function keepLongText(digest: FileDigest | undefined, place: string) {
   const text = digest && longTexts.get(digest);
-  if (text) await keepText(place, text).catch(() => {});
+  const file = join(place, digest?.hash ?? '');
+  if (!text || (await fileExists(file))) return false;
+  await writeCopy(file, text).catch(() => {});
+  return true;
 }
 
-/** What a document says, also where an old editor wrote it. */
-const textIn = (path: string, bytes: Buffer): string | undefined =>
-  isText(bytes) || (isEditableTextPath(path) && isReadable(bytes))
-    ? decodeDocument(bytes)
-    : undefined;
-
-const NOTHING = Buffer.alloc(0);
-
-/** What has changed in a text that is too long for the record of its change, or not in UTF-8. */
-async function withDiff(
-  { id, folderPath }: ProjectRecord,
-  change: ProjectFileChange,
-  place: string,
-): Promise<ProjectFileChange> {
-  const { action, path, previousHash, nextHash } = change;
-  if (isImagePath(path)) return change;
-  const before = previousHash ? await readRemoved(id, previousHash) : NOTHING;
-  const left = nextHash && (await readIfPresent(join(place, nextHash)));
-  const after =
-    action === 'delete' ? NOTHING : left || (await readIfPresent(join(folderPath, path)));
-  // Somebody may have written to it since.
-  if (!before || !after || (nextHash && digestBytes(after).hash !== nextHash)) return change;
-  const [old, now] = [textIn(path, before), textIn(path, after)];
-  const diff = old !== undefined && now !== undefined ? diffLongTexts(old, now) : undefined;
-  return diff ? { ...change, diff } : change;
+/** A change, and of a long text what stood in the file, as far as that is known. */
+interface Told {
+  readonly change: ProjectFileChange;
+  readonly before?: Buffer | undefined;
+  readonly after?: Buffer | undefined;
 }
 
-/** Makes one change of two to a long text, between which somebody else has written in other lines. */
-async function joinLong(
-  former: ProjectFileChange,
-  change: ProjectFileChange,
-  place: string,
-): Promise<ProjectFileChange | undefined> {
-  const read = async (hash = '') => {
-    const text = hash && (await readIfPresent(join(place, hash)));
-    return text && isText(text) ? text.toString() : undefined;
-  };
-  const hashes = [former.nextHash, change.previousHash, former.previousHash];
-  const [left, now, before] = await Promise.all(hashes.map(read));
-  const isTold = left !== undefined && now !== undefined && before !== undefined;
-  const text = isTold ? joinTexts(left, now, before) : undefined;
-  return text === undefined
-    ? undefined
-    : { ...change, previousHash: await keepText(place, Buffer.from(text)) };
+/** Makes one change of two, between which somebody else has written in other lines. */
+function joinTold(former: Told | undefined, { change, before, after }: Told): Told | undefined {
+  const texts = [former?.after, before, former?.before].filter((text) => text && isText(text));
+  if (former?.change.path !== change.path || texts.length < 3) return undefined;
+  const text = joinTexts(...(texts.map(String) as [string, string, string]));
+  return text === undefined ? undefined : { change, before: Buffer.from(text), after };
 }
 
-const isLong = ({ action, previousContent, nextContent }: ProjectFileChange): boolean =>
-  (action !== 'create' && previousContent === undefined) ||
-  (action !== 'delete' && nextContent === undefined);
+/** What differs, also where an old editor wrote it. */
+function diffOf({ change: { action }, before, after }: Told): string | undefined {
+  const sides = [action === 'create' || before, action === 'delete' || after];
+  const [old, now] = sides.map((side) =>
+    side === true ? '' : side && isReadable(side) ? decodeDocument(side) : undefined,
+  );
+  return old === undefined || now === undefined ? undefined : diffLongTexts(old, now);
+}
 
-/** Of the copies, those stay that an undo needs. They also tell what has changed. */
+const isLong = ({ action, path, previousContent, nextContent }: ProjectFileChange): boolean =>
+  isEditableTextPath(path) &&
+  ((action !== 'create' && previousContent === undefined) ||
+    (action !== 'delete' && nextContent === undefined));
+
+/**
+ * Of the copies, those stay that an undo needs. They also tell what has changed: of a text that was ever too long, the
+ * record holds the lines that differ, since one side alone would look like all that there was.
+ */
 export async function keepChangedOriginals(
-  project: ProjectRecord,
+  { id, folderPath }: ProjectRecord,
   detected: readonly ProjectFileChange[],
   place: string,
 ): Promise<ProjectFileChange[]> {
   const long = new Set(detected.filter(isLong).map(({ path }) => path));
-  /** A text of one side alone would look like all that there was: the record holds those of both, or none. */
-  const putAside = async ({ diff, previousContent, nextContent, ...change }: ProjectFileChange) => {
-    if (nextContent !== undefined) await keepText(place, Buffer.from(nextContent));
-    if (previousContent === undefined) return change;
-    return { ...change, previousHash: await keepText(place, Buffer.from(previousContent)) };
-  };
-  const changes: ProjectFileChange[] = [];
+  const read = (file: string) => readIfPresent(file).catch(() => undefined);
+  const told: Told[] = [];
   for (const found of detected) {
-    const isAside = long.has(found.path);
-    const change = isAside ? await putAside(found).catch(() => found) : found;
-    const former = changes.at(-1);
-    const isNext = isAside && former?.path === change.path;
-    const joined = isNext && (await joinLong(former, change, place).catch(() => undefined));
-    if (joined) changes.splice(-1, 1, joined);
-    else changes.push(change);
+    const { diff, previousContent, nextContent, ...change } = found;
+    const { path, previousHash = '', nextHash = '' } = change;
+    if (!long.has(path)) {
+      told.push({ change: found });
+      continue;
+    }
+    const sideOf = async (content: string | undefined, hash: string) =>
+      content === undefined ? read(join(place, hash)) : Buffer.from(content);
+    const left = (await sideOf(nextContent, nextHash)) ?? (await read(join(folderPath, path)));
+    // Somebody may have written to it since.
+    const after = left && digestBytes(left).hash === nextHash ? left : undefined;
+    const next = { change, before: await sideOf(previousContent, previousHash), after };
+    const joined = joinTold(told.at(-1), next);
+    if (joined) told.pop();
+    told.push(joined ?? next);
   }
-  for (const { previousHash } of changes) {
-    if (!previousHash) continue;
-    const kept = placeOfRemoved(project.id, previousHash);
+  const keep = async (one: Told): Promise<ProjectFileChange> => {
+    const { change, before } = one;
+    const previousHash = before ? digestBytes(before).hash : change.previousHash;
+    if (!previousHash) return change;
+    const kept = placeOfRemoved(id, previousHash);
     await mkdir(dirname(kept), { recursive: true })
       .then(() => renameReleased(join(place, previousHash), kept))
-      // It was too long to be copied, or is there already.
+      // It was too long to be copied, or is none of the copies.
+      .catch(async () => before && writeCopy(kept, before))
       .catch(() => {});
+    return { ...change, previousHash };
+  };
+  const changes: ProjectFileChange[] = [];
+  for (const one of told) {
+    const change = await keep(one);
+    changes.push(long.has(change.path) ? { ...change, diff: diffOf(one) } : change);
   }
-  const told: ProjectFileChange[] = [];
-  for (const change of changes) {
-    const isTold = !long.has(change.path);
-    told.push(isTold ? change : await withDiff(project, change, place).catch(() => change));
-  }
-  return told;
+  return changes;
 }

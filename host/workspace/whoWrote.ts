@@ -9,7 +9,7 @@ import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
-import type { OthersStep, OthersSteps } from './keptSnapshot';
+import type { Replacement, Replacements } from './keptSnapshot';
 import { longTexts, MOST_BYTES } from './longOriginals';
 import {
   hasInHand,
@@ -45,9 +45,7 @@ import { followUnread, forgetLeftOut, hasLeftOut } from './unreadWords';
 
 const AUTHOR = 'the author';
 
-/** A text that was put in the place of another; none stands for no file. */
-interface Writing {
-  readonly left: FileDigest | undefined;
+interface Writing extends Replacement {
   /** The author, or the runs of which one did it; nobody for another program. */
   readonly by: readonly string[];
   /** The run that asks has read it as a whole. */
@@ -180,13 +178,12 @@ const isKept = (digest: FileDigest | undefined): boolean =>
 export function watchWriters(
   project: ProjectRecord,
   runId = '',
-  onOthers: (step: OthersStep) => void = () => {},
+  onOthers: (step: Replacement) => void = () => {},
 ) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
   const writings = new Map<string, readonly Writing[]>();
-  const firstText = (path: string) => first?.get(path) ?? undefined;
 
   const unread = followUnread(project.id);
   const watcher: Watcher = {
@@ -197,16 +194,18 @@ export function watchWriters(
       if (!first) return;
       const known = writings.get(path) ?? [];
       const last = known.at(-1);
-      const found = last ? last.left : firstText(path);
+      const begin = first.get(path) ?? undefined;
+      const found = last ? last.left : begin;
       if (found?.hash === left?.hash) return;
       const isBesideCommand = by.includes(runId) && !hasInHand(runId, path);
-      const writing = { left, by, isBesideCommand };
+      const writing = { path, found, left, by, isBesideCommand };
       // Save upon save is one step: of an hour's writing only the two ends are kept.
-      const isNext = isDeepStrictEqual({ ...last, left }, writing);
-      writings.set(path, [...(isNext ? known.slice(0, -1) : known), writing]);
-      if (!by.includes(runId)) onOthers({ path, found, left });
+      const isNext = last && isDeepStrictEqual({ ...last, found, left }, writing);
+      const all = isNext ? known.with(-1, { ...last, left }) : [...known, writing];
+      writings.set(path, all);
+      if (!by.includes(runId)) onOthers(writing);
       if (by.length === 0 || by.includes(runId)) {
-        const texts = [firstText(path), ...known.map((one) => one.left), left];
+        const texts = [begin, ...known.map((one) => one.left), left];
         unread.onWritten(path, () => texts.map(textOf), by.length > 0);
       }
     },
@@ -224,19 +223,16 @@ export function watchWriters(
      * What the author has done since the first snapshot and not taken back, and others as well where this run may have
      * written: each then answers for its own text, and an undo finds that of the other.
      */
-    steps: (): OthersSteps =>
+    steps: (): Replacements =>
       new Map(
         Array.from(writings, ([path, known]) => {
           const isOwn = ask(path).isOwn || known.some(({ by }) => by.includes(runId));
-          const steps = known.flatMap(({ by, left }, index) => {
-            const found = index > 0 ? known[index - 1]?.left : firstText(path);
-            // What stood there at first is with the run.
-            const areKept = (index === 0 || isKept(found)) && isKept(left);
-            const isOthers = isOwn && !by.includes(runId) && areKept;
-            const counts = by.includes(AUTHOR) || isOthers;
-            return counts && found?.hash !== left?.hash ? { path, found, left } : [];
-          });
-          return [path, steps];
+          const isStep = ({ by, found, left }: Writing, index: number) =>
+            found?.hash !== left?.hash &&
+            (by.includes(AUTHOR) ||
+              // What stood there at first is with the run.
+              (isOwn && !by.includes(runId) && (index === 0 || isKept(found)) && isKept(left)));
+          return [path, known.filter(isStep)];
         }),
       ),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */
@@ -293,7 +289,7 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
   });
 }
 
-function noteAuthor(projectId: string, { path, found, left }: OthersStep): void {
+function noteAuthor(projectId: string, { path, found, left }: Replacement): void {
   if (!isComparedPath(path)) return;
   // What stood there last may have been written since the last look.
   const by = runsWriting(projectId, path);
@@ -339,11 +335,8 @@ export async function asAuthor<T>(
     // Also what was done before it failed.
     const left = await snapshotPath(project, path);
     for (const file of new Set([...found.keys(), ...left.keys()])) {
-      noteAuthor(project.id, {
-        path: file,
-        found: found.get(file) ?? undefined,
-        left: left.get(file) ?? undefined,
-      });
+      const [before, after] = [found, left].map((files) => files.get(file) ?? undefined);
+      noteAuthor(project.id, { path: file, found: before, left: after });
     }
   }
 }
