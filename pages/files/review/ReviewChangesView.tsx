@@ -1,5 +1,5 @@
 import { ChevronDown, FileDiff, SquareArrowOutUpRight } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { withMember } from '../../../shared/withMember';
 import { IconButton } from '../../kit/Button';
@@ -31,15 +31,13 @@ export function ReviewChangesView({
   const files = useMemo(() => groupChangesByPath(changes), [changes]);
   const reverted = useRevertedChanges(changes);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
-  const sections = useRef(new Map<string, HTMLElement>());
+  const focused = useRef<HTMLElement>(null);
 
   useEffect(() => {
     if (focusPath === null) return;
     setCollapsed((paths) => withMember(paths, focusPath, false));
     // The group has its full height by then.
-    const frame = requestAnimationFrame(() =>
-      sections.current.get(focusPath)?.scrollIntoView({ block: 'start' }),
-    );
+    const frame = requestAnimationFrame(() => focused.current?.scrollIntoView({ block: 'start' }));
     return () => cancelAnimationFrame(frame);
   }, [focusPath]);
 
@@ -66,14 +64,10 @@ export function ReviewChangesView({
             file={file}
             isOpen={!collapsed.has(file.path)}
             isAlone={open.length === 1 && open[0] === file}
-            isFocused={file.path === focusPath}
+            {...(file.path === focusPath && { focused })}
             reverted={reverted}
             onToggle={() => toggle(file.path)}
             onOpenFile={() => onOpenFile(file.path)}
-            sectionRef={(section) => {
-              if (section) sections.current.set(file.path, section);
-              else sections.current.delete(file.path);
-            }}
           />
         ))}
       </div>
@@ -85,28 +79,27 @@ function FileChanges({
   file,
   isOpen,
   isAlone,
-  isFocused,
+  focused,
   reverted,
   onToggle,
   onOpenFile,
-  sectionRef,
 }: {
   readonly file: TouchedFile;
   readonly isOpen: boolean;
   /** The only open one has all the room there is. */
   readonly isAlone: boolean;
-  readonly isFocused: boolean;
+  /** Given where this file is to be seen first. */
+  readonly focused?: RefObject<HTMLElement | null>;
   readonly reverted: RevertedChanges;
   readonly onToggle: () => void;
   readonly onOpenFile: () => void;
-  readonly sectionRef: (section: HTMLElement | null) => void;
 }) {
   const { path, changes } = file;
   return (
     <section
-      ref={sectionRef}
+      ref={focused}
       data-path={path}
-      className={classes('review-file', isFocused && 'is-focus-path', isAlone && style.alone)}
+      className={classes('review-file', focused && 'is-focus-path', isAlone && style.alone)}
     >
       <header>
         <IconButton

@@ -1,13 +1,9 @@
 import { classes } from '../../kit/classes';
-import type { LineCounts } from './touchedFiles';
-
-const sum = (counts: readonly LineCounts[], side: keyof LineCounts) =>
-  counts.reduce((total, count) => total + count[side], 0);
+import { type LineCounts, sumOf } from './touchedFiles';
 
 /** "+9 −5": how many lines came and went, in one file or in several together. */
 export function ChangeCounts({ files }: { readonly files: readonly LineCounts[] }) {
-  const additions = sum(files, 'additions');
-  const deletions = sum(files, 'deletions');
+  const { additions, deletions } = sumOf(files);
   return (
     <>
       <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>

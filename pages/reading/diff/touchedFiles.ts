@@ -1,4 +1,5 @@
 import { isImagePath } from '../../../shared/fileKinds';
+import { groupBy } from '../../../shared/groupBy';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { changesOf } from '../../stores/fileChanges';
@@ -8,6 +9,11 @@ export interface LineCounts {
   readonly additions: number;
   readonly deletions: number;
 }
+
+export const sumOf = (counts: readonly LineCounts[]): LineCounts => ({
+  additions: counts.reduce((sum, { additions }) => sum + additions, 0),
+  deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0),
+});
 
 /** Everything that one reply changed in one file. */
 export interface TouchedFile extends LineCounts {
@@ -35,20 +41,11 @@ function countOnce(change: ProjectFileChange): LineCounts {
   return counts;
 }
 
-export function groupChangesByPath(changes: readonly ProjectFileChange[]): TouchedFile[] {
-  const files = new Map<string, TouchedFile>();
-  for (const change of changes) {
-    const { additions, deletions } = countOnce(change);
-    const file = files.get(change.path);
-    files.set(change.path, {
-      path: change.path,
-      additions: (file?.additions ?? 0) + additions,
-      deletions: (file?.deletions ?? 0) + deletions,
-      changes: [...(file?.changes ?? []), change],
-    });
-  }
-  return [...files.values()];
-}
+export const groupChangesByPath = (changes: readonly ProjectFileChange[]): TouchedFile[] =>
+  Array.from(
+    groupBy(changes, ({ path }) => path),
+    ([path, own]) => ({ path, changes: own, ...sumOf(own.map(countOnce)) }),
+  );
 
 /** The documents that a reply changed, and the pictures that it deleted. Others have a place of their own. */
 export const summarizeFileChanges = (events?: readonly RunEvent[]): TouchedFile[] =>
