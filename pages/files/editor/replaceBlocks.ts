@@ -30,8 +30,8 @@ const lettersOf = (nodes: readonly Node[]): string =>
     })
     .join('');
 
-const isSame = (one: Node, other?: Node): boolean =>
-  other !== undefined && kindOf(one) === kindOf(other) && one.content.eq(other.content);
+const isSame = (one: Node, other: Node): boolean =>
+  kindOf(one) === kindOf(other) && one.content.eq(other.content);
 
 /**
  * Puts other blocks in the place of those that stand there, sentence by sentence: the caret stays where it is, and so do
@@ -57,13 +57,16 @@ export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): readonl
     tr.replace(placeOf(from), placeOf(to), words);
   }
   const caret = tr.mapping.map(selection.from, -1);
-  const now = others(tr.doc);
+  const now = tr.doc;
+  const isEach = others(now).length === blocks.length;
+  if (!isEach) tr.replaceWith(0, now.content.size, target.content);
   // What is bold or a link has no letter of its own.
-  if (now.length !== blocks.length) tr.replaceWith(0, tr.doc.content.size, target.content);
-  for (const [i, block] of now.length === blocks.length ? now.entries() : []) {
-    const place = tr.doc.resolve(0).posAtIndex(tr.doc.children.indexOf(block));
-    if (!isSame(block, blocks[i])) tr.replaceWith(place, place + block.nodeSize, blocks[i] ?? []);
-  }
+  const rest = blocks.values();
+  now.forEach((block, place) => {
+    const other = block === free ? block : rest.next().value;
+    if (isEach && other && !isSame(block, other))
+      tr.replaceWith(place, place + block.nodeSize, other);
+  });
   const end = tr.doc.content.size;
   if (selection.empty) tr.setSelection(Selection.near(tr.doc.resolve(Math.min(caret, end))));
   return changes.flatMap(({ from, to, insert }) =>
