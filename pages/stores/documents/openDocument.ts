@@ -158,6 +158,8 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
   try {
     return await work();
   } finally {
+    // Its last step belongs to its work as well.
+    await followDisk().catch(() => {});
     await Promise.all(
       pathsSavedMeanwhile(projectId).map((path) =>
         // Looked at again when the project is next opened.
