@@ -1,6 +1,8 @@
-import { copyFile, mkdir, rename } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileExists, readIfPresent } from '../disk/existence';
+import { replaceFile } from '../disk/replaceFile';
 import { requirePathSegment } from './projectId';
 import { projectStateRoot } from './stateRoots';
 
@@ -17,9 +19,7 @@ export async function keepRemoved(projectId: string, hash: string, file: string)
   if (await fileExists(place)) return;
   await mkdir(dirname(place), { recursive: true });
   // On a full disk no half of it may stand for the whole.
-  const aside = `${place}.new`;
-  await copyFile(file, aside);
-  await rename(aside, place);
+  await replaceFile(place, createReadStream(file), { temporary: `${place}.new` });
 }
 
 export const readRemoved = (projectId: string, hash: string): Promise<Buffer | undefined> =>

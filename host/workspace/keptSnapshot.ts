@@ -60,10 +60,11 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
   const folder = dirname(place);
   /** The long text that each file was left with, if it lies there for that alone. */
   const lastLeft = new Map<string, string | undefined>();
+  let keeping = Promise.resolve();
   return {
     note(replacement: Replacement): void {
       const { path, found, left } = replacement;
-      writing = writing.then(async () => {
+      keeping = keeping.then(async () => {
         const last = lastLeft.get(path);
         // Save upon save is one step, and needs no text between its two ends.
         if (last && last === found?.hash) await rm(join(folder, last), { force: true });
@@ -73,11 +74,11 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
       });
       write(() => append(replacement));
     },
-    /** Once all that was noted lies on the disk, as far as there is room. */
-    written: () => writing,
+    /** Once all long texts lie there that were noted, as far as there is room. */
+    written: () => keeping,
     async end() {
       isUseless = true;
-      await writing;
+      await Promise.all([writing, keeping]);
       await file?.close();
       await rm(place, { force: true });
     },

@@ -1,4 +1,4 @@
-import { constants, copyFile, mkdir, writeFile } from 'node:fs/promises';
+import { constants, copyFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { type FileKind, fileKindOf, isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import { joinTexts } from '../../shared/joinTexts';
@@ -8,6 +8,7 @@ import { decodeDocument, isReadable, isText } from '../disk/documents';
 import { fileExists, readIfPresent } from '../disk/existence';
 import { renameReleased } from '../disk/onceReleased';
 import { unlessSilent } from '../disk/reachFolder';
+import { replaceFile } from '../disk/replaceFile';
 import { digestBytes, type FileDigest } from '../disk/threads/digests';
 import { placeOfRemoved } from '../projects/keptForUndo';
 import { diffLongTexts } from './diffText';
@@ -55,10 +56,8 @@ export async function copyLongOriginals(
 /** What stood in long texts while an agent worked. */
 export const longTexts = new WeakMap<FileDigest, Uint8Array>();
 
-async function writeCopy(file: string, text: Uint8Array): Promise<void> {
-  await writeFile(`${file}.new`, text);
-  await renameReleased(`${file}.new`, file);
-}
+const writeCopy = (file: string, text: Uint8Array): Promise<boolean> =>
+  replaceFile(file, text, { temporary: `${file}.new` });
 
 /** Puts a long text beside the copies, as far as there is room; answers whether it was not there yet. */
 export async function keepLongText(digest: FileDigest | undefined, place: string) {
@@ -72,16 +71,19 @@ export async function keepLongText(digest: FileDigest | undefined, place: string
 /** A change, and of a long text what stood in the file, as far as that is known. */
 interface Told {
   readonly change: ProjectFileChange;
+  /** With all texts that its record can hold. */
+  readonly found: ProjectFileChange;
   readonly before?: Buffer | undefined;
   readonly after?: Buffer | undefined;
 }
 
 /** Makes one change of two, between which somebody else has written in other lines. */
-function joinTold(former: Told | undefined, { change, before, after }: Told): Told | undefined {
+function joinTold(former: Told | undefined, next: Told): Told | undefined {
+  const { change, before } = next;
   const texts = [former?.after, before, former?.before].filter((text) => text && isText(text));
   if (former?.change.path !== change.path || texts.length < 3) return undefined;
   const text = joinTexts(...(texts.map(String) as [string, string, string]));
-  return text === undefined ? undefined : { change, before: Buffer.from(text), after };
+  return text === undefined ? undefined : { ...next, before: Buffer.from(text) };
 }
 
 /** What differs, also where an old editor wrote it. */
@@ -114,7 +116,7 @@ export async function keepChangedOriginals(
     const { diff, previousContent, nextContent, ...change } = found;
     const { path, previousHash = '', nextHash = '' } = change;
     if (!long.has(path)) {
-      told.push({ change: found });
+      told.push({ change: found, found });
       continue;
     }
     const sideOf = async (content: string | undefined, hash: string) =>
@@ -122,22 +124,25 @@ export async function keepChangedOriginals(
     const left = (await sideOf(nextContent, nextHash)) ?? (await read(join(folderPath, path)));
     // Somebody may have written to it since.
     const after = left && digestBytes(left).hash === nextHash ? left : undefined;
-    const next = { change, before: await sideOf(previousContent, previousHash), after };
+    const next = { change, found, before: await sideOf(previousContent, previousHash), after };
     const joined = joinTold(told.at(-1), next);
     if (joined) told.pop();
     told.push(joined ?? next);
   }
-  const keep = async (one: Told): Promise<ProjectFileChange> => {
-    const { change, before } = one;
+  const keep = async ({ change, found, before }: Told): Promise<ProjectFileChange> => {
     const previousHash = before ? digestBytes(before).hash : change.previousHash;
     if (!previousHash) return change;
     const kept = placeOfRemoved(id, previousHash);
-    await mkdir(dirname(kept), { recursive: true })
-      .then(() => renameReleased(join(place, previousHash), kept))
-      // It was too long to be copied, or is none of the copies.
-      .catch(async () => before && writeCopy(kept, before))
-      .catch(() => {});
-    return { ...change, previousHash };
+    return (
+      mkdir(dirname(kept), { recursive: true })
+        .then(() => renameReleased(join(place, previousHash), kept))
+        // It was too long to be copied, or is none of the copies.
+        .catch(async () => before && writeCopy(kept, before))
+        .then(
+          () => ({ ...change, previousHash }),
+          () => found,
+        )
+    );
   };
   const changes: ProjectFileChange[] = [];
   for (const one of told) {
