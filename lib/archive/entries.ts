@@ -6,9 +6,6 @@ import { type HeadingNode, withoutBold } from './headings';
 import { parseKeyValues } from './keyValues';
 import { isPersonName, isPersonSection, isUsualName, namesIn, plainTitle } from './personNames';
 
-/** How titles and names are read: as they stand, or without the ids that scripts give their people. */
-export type ReadTitle = (title: string) => string;
-
 /** Whatever has something below it: somebody, a group of people, or a part of what is told of one. */
 export interface Entry {
   /** "身份：医生" is a fact of whoever stands above, "- 林晚：医生" a line that may tell of somebody else. */
@@ -71,7 +68,7 @@ const LIST_MARK = /^([ \t]{0,40})(?:[-*+][ \t]+|[0-9]+[.、)）][ \t]*)(?=\S)/;
 const KEY = /^((?:[^：:（(]|[（(][^）)]*[）)])+)[：:]/;
 
 /** The lines of lists and those that state something, each with what is indented below it. */
-function linesIn(text: string, file: string, read: ReadTitle): readonly Entry[] {
+function linesIn(text: string, file: string): readonly Entry[] {
   const lines: { readonly indent: number; readonly text: string; readonly below: string[] }[] = [];
   for (const line of text.split('\n')) {
     const [mark = '', indent = ''] = LIST_MARK.exec(line) ?? [];
@@ -87,17 +84,17 @@ function linesIn(text: string, file: string, read: ReadTitle): readonly Entry[] 
     const heading = fact?.key ?? name.trim();
     return {
       form: fact ? 'fact' : 'line',
-      title: read(heading),
+      title: heading,
       source: { file, heading },
       body: [key && text.slice(key.length), ...below].join('\n'),
-      below: linesIn(below.join('\n'), file, read),
+      below: linesIn(below.join('\n'), file),
     };
   });
 }
 
 type Titled = Pick<HeadingNode, 'title' | 'source' | 'body' | 'children'>;
 
-export function entryOf({ title, source, body = '', children }: Titled, read: ReadTitle): Entry {
+export function entryOf({ title, source, body = '', children }: Titled): Entry {
   const { file } = source;
   const tables = parseMarkdownTables(body)
     .map(withRows)
@@ -107,12 +104,12 @@ export function entryOf({ title, source, body = '', children }: Titled, read: Re
         const told = table.headers.map((header, at) => cells[at] && `${header}：${cells[at]}`);
         const heading = cells[column] ?? '';
         const body = told.filter(Boolean).join('\n');
-        return { form: 'row', title: read(heading), source: { file, heading }, body, below: [] };
+        return { form: 'row', title: heading, source: { file, heading }, body, below: [] };
       });
       return column < 0 ? [] : [{ form: 'table', title: '', source, body: '', below: rows }];
     });
   const told = tables.length > 0 ? body.replace(/^[ \t]*\|.*$/gm, '') : body;
-  const lines = linesIn(withoutBold(withoutLinks(told)), file, read);
-  const below = [...tables, ...lines, ...children.map((child) => entryOf(child, read))];
-  return { form: 'heading', title: read(title), source, body: told, below };
+  const lines = linesIn(withoutBold(withoutLinks(told)), file);
+  const below = [...tables, ...lines, ...children.map(entryOf)];
+  return { form: 'heading', title, source, body: told, below };
 }

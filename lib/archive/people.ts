@@ -6,11 +6,10 @@ import { inBothWritings, simplified } from '../../shared/simplified';
 import { stripFrontMatter } from '../frontMatter';
 import { withShownLinks } from '../links';
 import { stripFileExtension } from '../manuscript';
-import { type Entry, entryOf, type ReadTitle } from './entries';
+import { type Entry, entryOf } from './entries';
 import { type HeadingNode, parseByHeading } from './headings';
 import { firstValue, type KeyValueRow, parseKeyValues } from './keyValues';
 import {
-  hasPersonId,
   holdsNobody,
   isGroup,
   isNearOne,
@@ -25,7 +24,6 @@ import {
   plainTitle,
   readPersonHeading,
   readPersonHeadings,
-  withoutPersonIds,
 } from './personNames';
 import { contradict, factsIn, placeKey } from './told';
 
@@ -133,9 +131,8 @@ function cardsOf(entry: Entry): Card[] {
     !isHeading && (isPart(title) || (isPosition(title) && namesIn(told).some(isUsualName)));
   const telling = rows.filter(({ key }) => !isHeading || PART_ROWS.includes(simplified(key)));
   const kindInRows = [firstLine, ...telling.map(({ value }) => value)].map(partIn).find(Boolean);
-  const written = isHeading ? [] : namesIn(source.heading);
   const people = readPersonHeadings(isLabel ? `${title}：${firstLine}` : title);
-  return people.flatMap(({ names, notes, isLabelled, ...heading }, at) => {
+  return people.flatMap(({ names, notes, ...heading }) => {
     const name = names[0] ?? inRows[0];
     if (!name) return [];
     const kind = heading.kind ?? kindInRows;
@@ -143,16 +140,17 @@ function cardsOf(entry: Entry): Card[] {
     const isName = (note: string) => isUsualName(note) || (!heading.title && !isPosition(note));
     const role = {
       name,
-      source: isHeading ? source : { ...source, heading: written[at] ?? name },
+      source: isHeading ? source : { ...source, heading: name },
       ...(position && { title: position }),
       ...(form === 'line' && position && notes.includes(position) && { isNoted: true }),
       ...(kind && { kind }),
       ...fieldsOf(rows),
-      aliases: [...inRows, ...notes.filter(isName)],
+      // The row of "张三、李四" names both.
+      aliases: [...(people.length > 1 ? [] : inRows), ...notes.filter(isName)],
     };
     const isSure =
-      (heading.kind && (isLabelled || /[（(]/.test(title))) ||
-      notes.some((note) => !isHeading || isUsualName(note)) ||
+      heading.kind !== undefined ||
+      notes.some(isUsualName) ||
       isOccupation(heading.title) ||
       (form === 'row' && !areRelations(rows)) ||
       (form === 'line' && entry.wasSomebody) ||
@@ -294,28 +292,24 @@ function withHeadings(text: string): string {
  * The heading that all of a document stands under. Where an author wrote none, but began with the
  * first person or section at once, the name of the file stands for it.
  */
-function topOf(
-  { text, path: file, title = titleOfFile(file) }: PeopleDocument,
-  read: ReadTitle,
-): Entry {
+function topOf({ text, path: file, title = titleOfFile(file) }: PeopleDocument): Entry {
   const own = withHeadings(stripFrontMatter(text));
   const nodes = parseByHeading(own, file);
   const [first] = nodes;
-  const { names, isLabelled } = readPersonHeading(first?.title ?? '');
   const isOnly = nodes.length === 1 && (first?.level === 1 || namesIn(title).length === 0);
-  const isTitle = first?.level === 1 && names.length === 0 && !isLabelled;
+  const isTitle = first?.level === 1 && namesIn(first.title).length === 0;
   const top = isOnly || isTitle ? first : undefined;
   // "# 次要人物" may stand beside "# 主要人物", and each person beside "# 人物小传".
   const tellsOfPeople = (node: HeadingNode) =>
     isGroup(plainTitle(node.title)) ||
     partOfMany(node.title) !== undefined ||
-    isDescribed(entryOf(node, read));
+    isDescribed(entryOf(node));
   const children = top ? [...top.children, ...nodes.slice(1).filter(tellsOfPeople)] : nodes;
   // Other programs keep facts above a document, of which those in Chinese are the author's.
   const facts =
     text.slice(0, -stripFrontMatter(text).length || undefined).match(/^\p{Script=Han}.*$/gmu) ?? [];
   const body = [top ? top.body : own.split(/^#{1,6}\s/m, 1)[0], ...facts].join('\n');
-  return entryOf({ title, source: { file, heading: title }, ...top, body, children }, read);
+  return entryOf({ title, source: { file, heading: title }, ...top, body, children });
 }
 
 /** A document, its heading or a folder around it may say what part all the people in it play. */
@@ -333,7 +327,6 @@ const isAboutSeveral = ({ body }: Entry): boolean =>
 function readDocument(
   top: Entry,
   { path: file, title = titleOfFile(file) }: PeopleDocument,
-  read: ReadTitle,
 ): readonly Card[] {
   // "人物关系与人物卡" and "势力与人物" have both.
   const hasBoth = /(?:人物|角色)[卡传表]?$/.test(simplified(top.title));
@@ -341,7 +334,7 @@ function readDocument(
   if (isForm || (holdsNobody(plainTitle(top.title)) && !hasBoth)) return [];
   const part = partOfDocument(top.title, file);
   const isPerson = isDescribed(top);
-  const titles = [...new Set([top.title, read(title)])];
+  const titles = [...new Set([top.title, title])];
   const [ofTitle = [], ofFile = []] = titles.map((title) => readPersonHeading(title).names);
   const { below, isGroup } = readBelow(top, ofTitle[0] ?? '');
   // "人物卡" is the title of many, and of one.
@@ -350,7 +343,7 @@ function readDocument(
   const mayBeParts = below.every(
     ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
   );
-  if (isOfMany && !(ofTitle[0] && mayBeParts)) return playing(part, plainTitle(top.title), below);
+  if (isOfMany && !mayBeParts) return playing(part, plainTitle(top.title), below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
@@ -358,7 +351,7 @@ function readDocument(
     (isPerson || below.length === 0 ? namesInRows(factsOf(top))[0] : undefined);
   if (!name)
     return isPerson && partOfMany(top.title) ? [] : playing(part, plainTitle(top.title), below);
-  if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
+  if (!isPerson && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
   const told = titles.flatMap((title) => cardsOf({ ...top, title, source }));
   const own = told.map((card): Card => ({ ...card, place: 0 }));
@@ -431,9 +424,7 @@ export function parsePeople(
   isDrama = false,
   told: readonly Told[] = [],
 ): ArchiveRole[] {
-  const areNumbered = documents.filter(({ path }) => hasPersonId(titleOfFile(path))).length > 1;
-  const read: ReadTitle = isDrama || areNumbered ? withoutPersonIds : (title) => title;
-  const parsed = documents.map((document) => ({ ...document, top: topOf(document, read) }));
+  const parsed = documents.map((document) => ({ ...document, top: topOf(document) }));
   const parts = partsIn(parsed.map(({ top }) => top));
   const places = new Set(told.map(({ source }) => placeKey(source)));
   const withKnown = (entry: Entry): Entry => ({
@@ -443,7 +434,7 @@ export function parsePeople(
     below: entry.below.map(withKnown),
   });
   const found = parsed.flatMap(({ top, ...document }) => {
-    const people = readDocument(withKnown(top), document, read);
+    const people = readDocument(withKnown(top), document);
     return isDrama ? people : leadsFirst(people);
   });
   // 康家/康家.md tells of the family when its people lie beside it.

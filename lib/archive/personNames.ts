@@ -132,7 +132,14 @@ function remembered<T>(read: (text: string) => T): (text: string) => T {
   };
 }
 
-/** A heading without its number and without marks of Markdown. */
+/** How scripts number their people: "C01 沈知意", "CHAR_01：沈知意", "沈知意（C01）". "T800 终结者" is one name. */
+const PERSON_ID = /(?<![A-Za-z0-9])[A-Za-z]{1,4}[-_]?0?[0-9]{1,2}(?![0-9])/.source;
+const PERSON_IDS = new RegExp(
+  `[（([]${PERSON_ID}[)）\\]]\\s*|${PERSON_ID}[\\s:：.,，·•|｜\\-—–_]*(?=\\p{Script=Han})`,
+  'gu',
+);
+
+/** A heading without numbers and without marks of Markdown. */
 export const plainTitle = remembered((title) =>
   withoutLinks(title.slice(0, LONGEST_HEADING))
     .replace(/[*`~]+/g, '')
@@ -140,6 +147,7 @@ export const plainTitle = remembered((title) =>
     .replace(/【([^】]*)】/g, '（$1）')
     .replace(/^(?:[0-9](?=\p{M})|[\p{S}\p{M}\p{Cf}\s])+|(?:\p{S}[\p{M}\p{Cf}\s]*)+$/gu, '')
     .replace(HEADING_NUMBER, '')
+    .replace(PERSON_IDS, '')
     .trim(),
 );
 
@@ -159,17 +167,6 @@ function partsOf(text: string): string[] {
     return pieces.every(isPersonName) ? [part.trim()] : pieces;
   });
 }
-
-/** How scripts number their people: "C01 沈知意", "CHAR_01：沈知意", "沈知意（C01）". */
-const PERSON_ID = /(?<![A-Za-z0-9])[A-Za-z]{1,4}[-_]?[0-9]{1,4}/.source;
-const PERSON_IDS = new RegExp(
-  `[（([]${PERSON_ID}[)）\\]]\\s*|${PERSON_ID}[\\s:：.,，·•|｜\\-—–_]*(?=\\p{Script=Han})`,
-  'gu',
-);
-
-export const hasPersonId = (title: string): boolean => title.search(PERSON_IDS) === 0;
-export const withoutPersonIds = (title: string): string =>
-  plainTitle(title).replace(PERSON_IDS, '');
 
 const trimmed = (text: string) => text.trim();
 
@@ -193,8 +190,6 @@ export interface PersonHeading {
   /** What stands in brackets behind the name: a position, or another name. */
   readonly notes: readonly string[];
   readonly kind?: RoleKind;
-  /** Whether it says what part somebody plays: "主角：陈默", or "主角" alone, with the people below it. */
-  readonly isLabelled: boolean;
 }
 
 export const isPart = (text: string): boolean => PART_ALONE.test(text);
@@ -267,10 +262,7 @@ export function readPersonHeading(heading: string): PersonHeading {
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.flatMap(partsOf).filter(isPersonName);
   // "女主妈妈：李秀兰" and "闺蜜：唐果" have a name behind the colon, "宿敌 卡恩：剑圣" before it.
-  const isRelation =
-    first.search(OF_SOMEBODY) === 0 ||
-    NEAR_ONE_ALONE.test(first) ||
-    (isPosition(first) && behind.some(isUsualName));
+  const isRelation = isPosition(first) && (behind.some(isUsualName) || isNearOne(first));
   const relation = behind.length > 0 && isRelation ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
   const names = isNameInBrackets ? [positionIn(told) ?? ''].filter(isPersonName) : outsideBrackets;
@@ -288,7 +280,6 @@ export function readPersonHeading(heading: string): PersonHeading {
     notes: (isNameInBrackets ? [outside] : told)
       .map((one) => one.replace(NAME_WORD, ''))
       .filter((one) => !isPart(one) && isPersonName(one)),
-    isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),
   };
