@@ -156,8 +156,8 @@ function findComing({ isOwn, met, told }: Look, list: List, standing: readonly R
     files.get(place.file)?.length === 1 ? place.file : placeKey(place);
   const places = others.flatMap(sourcesOf);
   const [taken, takenWhole] = [new Set(places.map(placeKey)), new Set(places.map(placeIn))];
-  const scattered = new Set(met[list].map(({ thing, key }) => there.has(key) && thing.below));
   const chosen = new Set(others.map(aboveOf));
+  const scattered = new Set(met[list].map(({ thing, key }) => there.has(key) && thing.below));
   return met[list].filter(({ thing, former, key, read }) => {
     if (there.has(key)) return false;
     const sources = sourcesOf(read);

@@ -118,13 +118,7 @@ function named(found: readonly Found[]): readonly string[] {
       : rule?.row;
     return titleBelow(below === stood ? place : below, name);
   };
-  const names = found.map(nameOf);
-  // Nobody takes a name that its bearer keeps.
-  const kept = new Set(found.flatMap(({ row = '' }, at) => (row === names[at] ? row : [])));
-  return found.map(({ row }, at) => {
-    const name = names[at] ?? '';
-    return row !== undefined && kept.has(name) ? row : name;
-  });
+  return found.map(nameOf);
 }
 
 /**
@@ -165,9 +159,7 @@ export function meetDocuments(
   const meet = (list: List, things = now[list]) => {
     const found = find(things, before[list], rows[list], listed);
     const known = new Set(rows[list].map(({ key }) => key));
-    // The plot lines of a volume that is gone are not those of a new one.
-    const spoken = archive.plot?.lines?.map(({ volumeId }) => volumeId) ?? [];
-    const past = [...before[list].map(({ key }) => key), ...spoken.filter((id) => !known.has(id))];
+    const past = before[list].map(({ key }) => key);
     const isNumbered = list === 'volumes' || list === 'acts';
     const keys = isNumbered ? numbered(found, known, past) : named(found);
     return found.map((one, at): Met => {

@@ -23,10 +23,7 @@ const isNumbered = ({ title }: Partial<PlotVolume>) => volumeNumber(title) !== u
 const isList = (volume: PlotVolume, known: readonly PlotVolume[] = []): boolean =>
   !isNumbered(volume) && known.some(isNumbered) && (volume.outline ?? []).some(isNumbered);
 
-/**
- * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and once it has
- * told of them all, also those that come there with a number.
- */
+/** The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and those with a number. */
 export function withOutlinedActs(
   documents: ProjectArchive,
   { archive, told }: ProjectDomain,
@@ -44,15 +41,10 @@ export function withOutlinedActs(
   if (before.length + rows.length === 0) return documents;
 
   const isKnown = findTold([...before, ...rows]);
-  const isOutlined = findTold(volumes.flatMap(({ outline = [] }) => outline.map(actIn)));
-  const keys = new Set(before.map(({ key }) => key));
-  const isRead = rows.every((row) => keys.has(row.key) || isOutlined(row));
   // A line may count anything, but not beside one that tells of an act.
   const places = new Set([...before, ...rows].map(({ source }) => placeKey(source)));
   const isNew = (part: PlotAct) =>
-    isRead &&
-    isCounted(part) &&
-    (part.source?.heading === part.title || places.has(placeKey(part.source)));
+    isCounted(part) && (part.source?.heading === part.title || places.has(placeKey(part.source)));
   const read = volumes.map((volume) => {
     const { id, outline = [], acts = [] } = volume;
     if (acts.length > 0 || isList(volume, archive.plot?.volumes)) return volume;
