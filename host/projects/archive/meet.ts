@@ -118,7 +118,13 @@ function named(found: readonly Found[]): readonly string[] {
       : rule?.row;
     return titleBelow(below === stood ? place : below, name);
   };
-  return found.map(nameOf);
+  const names = found.map(nameOf);
+  // Nobody takes a name that its bearer keeps.
+  const kept = new Set(found.flatMap(({ row = '' }, at) => (row === names[at] ? row : [])));
+  return found.map(({ row }, at) => {
+    const name = names[at] ?? '';
+    return row !== undefined && kept.has(name) ? row : name;
+  });
 }
 
 /**
