@@ -91,10 +91,14 @@ export async function readKeptSnapshot(
 ): Promise<{ before: ProjectFileSnapshot; steps: Replacements } | undefined> {
   const bytes = await readFile(place).catch(() => Buffer.alloc(0));
   const pieces: unknown[] = [];
-  for (let at = 4; at <= bytes.length; at += 4) {
-    const begin = at;
-    at += bytes.readUInt32LE(begin - 4);
-    if (at <= bytes.length) pieces.push(deserialize(bytes.subarray(begin, at)));
+  try {
+    for (let at = 0; at < bytes.length; ) {
+      const begin = at + 4;
+      at = begin + bytes.readUInt32LE(at);
+      pieces.push(deserialize(bytes.subarray(begin, at)));
+    }
+  } catch {
+    // The last piece is not whole, or after a power cut there are zeros.
   }
   const [count, ...rest] = pieces;
   const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());

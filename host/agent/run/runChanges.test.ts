@@ -452,6 +452,8 @@ test.each(LENGTHS)(
       expect((await readKeptSnapshot(place))?.steps.get(PATH)).toHaveLength(1),
     );
 
+    // As a power cut may leave it.
+    await appendFile(place, Buffer.alloc(64));
     const [event] = await changesOfKilledRun(project, run.id);
     endRootRunWindow(run.id);
     await revertProjectFileChanges(project.id, event?.changes ?? []);
