@@ -21,8 +21,11 @@ export function previousContentFromDiff(diff: string | undefined): string | unde
     .join('\n');
 }
 
-/** A record that holds more would be slow to read. */
-const LONGEST_PART = 256 * 1024;
+/**
+ * A record that holds more would be slow to read. A whole novel fits in: once its author has written on in the rest, an
+ * undo leaves that alone, and what is gone stands nowhere else that they could reach.
+ */
+const LONGEST_PART = 1024 * 1024;
 
 /**
  * Only the lines that differ, with one before them: enough to see what has changed in a whole novel, and never

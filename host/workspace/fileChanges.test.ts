@@ -531,7 +531,7 @@ test('of a long text the lines that differ are told, and an undo brings back all
   await lay({
     '改.txt': text.replace('\r\n3长', '\n三长').replace('\n7长', '\n七长'),
     '加.txt': text.replace('\n5长', '\n新\n5长'),
-    '写.txt': text.replaceAll('长', '短'),
+    '写.txt': text.replaceAll('长', '很短很短很'),
     '校.txt': text.replace('\n1长', '\n新\n1长').replace('\n8长', '\n八长'),
   });
   const changes = await files.changes();

@@ -165,10 +165,12 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     async findRevertedChanges(changes) {
       const { selectedProject, messages } = get();
       if (!selectedProject || changes.length === 0) return new Map();
-      // The texts tell all that the diff does.
-      const compared = changes.map(({ diff, ...change }) =>
-        change.previousContent === undefined ? { diff, ...change } : change,
-      );
+      // The texts and digests tell all that the diff does.
+      const compared = changes.map(({ diff, ...change }) => {
+        const { previousContent, previousHash, nextHash } = change;
+        const isOld = (previousContent ?? previousHash ?? nextHash) === undefined;
+        return isOld ? { diff, ...change } : change;
+      });
       const found = await bridge
         .listRevertedChanges(selectedProject.id, compared)
         .catch((): string[] => []);
