@@ -20,9 +20,10 @@ import { TELLING_LENGTH } from './textLikeness';
 const PARAGRAPHS = /(?<![\r\n])(?=[\r\n])/;
 const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？])/;
 
-const BEFORE_WORDS = /^[^\p{L}\p{N}\p{P}]*/u;
-
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
+
+/** What stands before the first word of a part. */
+const edgeOf = (part: string): string => /^[^\p{L}\p{N}\p{P}]*/u.exec(part)?.[0] ?? '';
 
 /** Neighbouring characters, since Chinese leaves no spaces between words. */
 const pairsIn = (text: string): ReadonlySet<string> =>
@@ -71,11 +72,13 @@ const changesOf = (before: readonly string[], after: readonly string[]): readonl
         old.length > 0 && now.length > 0 && (isEach || isReworded(old.at(i), now.at(i)));
       const above: Change[] = [];
       const below: Change[] = [];
-      while (isOne(0))
+      while (isOne(0)) {
         above.push(changeOf(offset + above.length, old.splice(0, 1), now.splice(0, 1)));
+      }
       const at = offset + above.length;
-      while (isOne(-1))
+      while (isOne(-1)) {
         below.unshift(changeOf(at + old.length - 1, old.splice(-1), now.splice(-1)));
+      }
       return isEach ? above : [...above, changeOf(at, old, now), ...below];
     },
   );
@@ -120,8 +123,7 @@ export function changedSentences(before: string, now: string) {
     const [was, is] = [old.join(''), chunk.join('')];
     const to = from + was.length;
     if (!isKnown) {
-      const [edge, edgeNow] = [was, is].map((text) => BEFORE_WORDS.exec(text)?.[0] ?? '');
-      const { head } = changeBetween(edge ?? '', edgeNow ?? '');
+      const { head } = changeBetween(edgeOf(was), edgeOf(is));
       return [
         { from: from + head, to, insert: '' },
         { from: to, to, insert: is.slice(head) },
@@ -141,12 +143,9 @@ function joinWords(before: string, own: string, others: string): string | undefi
   const changes = changedSentences(before, others);
   const isFree = changes.every(({ from, to }) => to < head || from > head);
   if (head + tail < before.length || !isWithin || !isFree) return undefined;
-  return [...changes, { from: head, to: head, insert: own.slice(head, own.length - tail) }]
-    .sort((a, b) => a.from - b.from)
-    .reduceRight(
-      (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
-      before,
-    );
+  const above = changes.filter(({ to }) => to < head);
+  const place = above.reduce((at, { from, to, insert }) => at + insert.length - to + from, head);
+  return others.slice(0, place) + own.slice(head, own.length - tail) + others.slice(place);
 }
 
 /** How often each sentence stands in a text, but for those that may come again anywhere. */
