@@ -96,17 +96,21 @@ function joinParts(border: RegExp, before: string, ...both: readonly string[]): 
   const partsOf = (text: string) => (start + text).split(border);
   const parts = partsOf(before);
   const inOrder = both
-    .flatMap((text) => changesOf(parts, partsOf(text)))
+    .flatMap((text, by) => changesOf(parts, partsOf(text)).map((change) => ({ ...change, by })))
     .sort((a, b) => a.at - b.at || a.old.length - b.old.length || a.now.length - b.now.length);
-  // What both have done counts once.
-  const changes = inOrder.filter((change, i) => !isPartOf(change, inOrder[i + 1]));
+  const changes = inOrder
+    // What both have done counts once.
+    .filter((change, i) => !isPartOf(change, inOrder[i + 1]))
+    .sort((a, b) => a.at - b.at || a.old.length - b.old.length || a.by - b.by);
   const isEven = ({ old, now }: Change) => old.length === now.length && old.join('').trim() !== '';
   const isInDoubt = changes.some((change, i) => {
     const last = changes[i - 1];
     if (!last) return false;
     const distance = change.at - last.at - last.old.length;
     const isKnown = last.isKnown || change.isKnown || (isEven(last) && isEven(change));
-    return distance < 0 || (distance === 0 && !isKnown);
+    // Where both go on at the end, the author's words stay where they are being written.
+    const isBelow = last.at === parts.length && beginsParagraph(change.now[0] ?? '');
+    return distance < 0 || (distance === 0 && !isKnown && !isBelow);
   });
   if (isInDoubt) return undefined;
   for (const { at, old, now } of changes.toReversed()) parts.splice(at, old.length, ...now);
@@ -168,12 +172,14 @@ function isMiscounted(joined: string, ...both: readonly string[]): boolean {
   });
 }
 
+const endOf = (text: string): string => text.slice(text.trimEnd().length);
+
 /** A text with what two have changed in it, if that leaves no doubt. */
 export function joinTexts(before: string, own: string, others: string): string | undefined {
   if (others === before) return own;
+  const texts = [before.trimEnd(), own.trimEnd(), others.trimEnd()] as const;
   const joined =
-    joinParts(PARAGRAPHS, before, own, others) ??
-    joinParts(SENTENCES, before, own, others) ??
-    joinWords(before, own, others);
-  return joined === undefined || isMiscounted(joined, own, others) ? undefined : joined;
+    joinParts(PARAGRAPHS, ...texts) ?? joinParts(SENTENCES, ...texts) ?? joinWords(...texts);
+  if (joined === undefined || isMiscounted(joined, own, others)) return undefined;
+  return joined + endOf(endOf(own) === endOf(before) ? others : own);
 }

@@ -603,6 +603,13 @@ test.each([
     both: '陆渊没有接话。澜港在下雨，雾很浓。他听见钟声\n陆渊走了。',
   },
   {
+    where: 'new paragraphs at the same end',
+    before: '雾从河心起来。\n',
+    own: '雾从河心起来。\n\n他听见钟声，\n',
+    others: '雾从河心起来。\n\n船靠岸了。\n\n天亮。\n',
+    both: '雾从河心起来。\n\n他听见钟声，\n\n船靠岸了。\n\n天亮。\n',
+  },
+  {
     where: 'the sentence that was saved half written',
     before: '钟声停了。林川推开门，',
     own: '钟声停了。林川推开门，走进院子。',
