@@ -24,6 +24,9 @@ export const ownChangesOf = ({
   ...unattributedChanges.filter(isWrittenAlone),
 ];
 
+export const ownChangesIn = (events: readonly RunEvent[]): ProjectFileChange[] =>
+  events.flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
+
 function hashBefore(change: ProjectFileChange): string | undefined {
   const text = change.previousHash === undefined ? textBefore(change) : undefined;
   return text === undefined ? change.previousHash : createHash('sha256').update(text).digest('hex');
@@ -95,17 +98,15 @@ function textsKnown(
 }
 
 /** What stood in each file before the last run that changed it, by its digest. */
-function textsBefore(
+const textsBefore = (
   runs: readonly (readonly RunEvent[])[],
-): ReadonlyMap<string, string | undefined> {
-  const changes = runs.flatMap((events) =>
-    events
-      .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []))
-      // Of several changes in one run, the first has found what was there.
-      .toReversed(),
+): ReadonlyMap<string, string | undefined> =>
+  // Of several changes in one run, the first has found what was there.
+  new Map(
+    runs
+      .flatMap((events) => ownChangesIn(events).toReversed())
+      .map((change) => [change.path, hashBefore(change)]),
   );
-  return new Map(changes.map((change) => [change.path, hashBefore(change)]));
-}
 
 /**
  * The documents that were written since. Results of reference books come in by the dozen, each time into a folder
@@ -155,16 +156,13 @@ export function listRewrittenTexts(
   runs: readonly (readonly RunEvent[])[],
 ): Promise<UnseenText[]> {
   const left = new Map<string, string | undefined>();
-  for (const event of runs.flat()) {
-    if (event.type !== 'file-change') continue;
-    for (const change of ownChangesOf(event)) {
-      const { path, action, nextHash } = change;
-      const known = left.get(path);
-      const before = action === 'create' ? GONE : hashBefore(change);
-      const isAsLeft = known === undefined || before === undefined || known === before;
-      const text = isAsLeft ? nextHash : UNSEEN;
-      left.set(path, action === 'delete' ? GONE : text);
-    }
+  for (const change of ownChangesIn(runs.flat())) {
+    const { path, action, nextHash } = change;
+    const known = left.get(path);
+    const before = action === 'create' ? GONE : hashBefore(change);
+    const isAsLeft = known === undefined || before === undefined || known === before;
+    const text = isAsLeft ? nextHash : UNSEEN;
+    left.set(path, action === 'delete' ? GONE : text);
   }
   return listChanged(project, runs, left);
 }

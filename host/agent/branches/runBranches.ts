@@ -7,7 +7,7 @@ import type { RunArtifact } from '../../../shared/records/run';
 import { describeRunFailure } from '../../../shared/runFailure';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { readRunEvents, runDir } from '../../projects/runRecords';
-import { ownChangesOf } from '../../workspace/unseenTexts';
+import { ownChangesIn } from '../../workspace/unseenTexts';
 import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { BackgroundBranchTask } from './branchTask';
@@ -36,9 +36,7 @@ const reasonOf = (error: unknown): string =>
 
 async function filesWrittenIn({ project }: AgentRun, runId: string): Promise<readonly string[]> {
   const events = await readRunEvents(project.id, runId).catch(() => []);
-  return events.flatMap((event) =>
-    event.type === 'file-change' ? ownChangesOf(event).map(({ path }) => path) : [],
-  );
+  return ownChangesIn(events).map(({ path }) => path);
 }
 
 async function writeResult(
