@@ -4,7 +4,6 @@ import { ResizeHandle } from '../kit/ResizeHandle';
 import { WorkspacePageLayout } from '../shell/WorkspacePageLayout';
 import type { SidePageProps } from '../stores/sidePages';
 import { resizeColumn } from './columnWidths';
-import { useKeptFocus } from './keptFocus';
 import { backToSetup } from './state/resultActions';
 import { useWorkbenchLife } from './state/useWorkbenchLife';
 import { shownBook, useParts, useWorkbench, type WorkbenchView } from './state/workbench';
@@ -134,7 +133,6 @@ function Shop() {
 /** Reference books, what the agent finds in them, and the way of it into the author's own works. */
 export function BookDeconstructionPage({ projectId, projectName }: SidePageProps) {
   useWorkbenchLife();
-  useKeptFocus();
   const { books, view, records, selectedRecordId, isSampleOpen } = useParts(
     'books',
     'view',

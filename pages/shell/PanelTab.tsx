@@ -56,6 +56,7 @@ export function RightPanelTabButton(props: RightPanelTabButtonProps) {
         // Cut in two it would be spoken with a gap.
         aria-label={tab.title}
         tabIndex={isActive ? 0 : -1}
+        data-landing={isActive ? '' : undefined}
         title={tab.title}
         onClick={onActivate}
         onAuxClick={(event) => {

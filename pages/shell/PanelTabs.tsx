@@ -67,11 +67,6 @@ export function PanelTabs() {
     reorder,
   );
 
-  /** Whoever closes a tab by key goes on with the next one, unless they write elsewhere by then. */
-  const goOn = () => {
-    if (document.activeElement === document.body) focusActiveTab();
-  };
-
   const onKeyDown = (tab: RightPanelTab) => (event: KeyboardEvent) => {
     if (sorting.sortedId === undefined) {
       const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
@@ -81,7 +76,7 @@ export function PanelTabs() {
         return;
       }
       if (event.key === 'Delete') {
-        void closeTab(tab.id).then(() => setTimeout(goOn));
+        void closeTab(tab.id);
         return;
       }
     }

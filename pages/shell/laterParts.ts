@@ -53,6 +53,7 @@ export const DevAnalyticsPanel = import.meta.env.DEV
 
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
+    import('./keptFocus').then(({ keepFocus }) => keepFocus()).catch(() => {});
     for (const { load } of [
       ProcessTimeline,
       RightPanel,

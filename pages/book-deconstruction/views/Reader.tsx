@@ -4,7 +4,7 @@ import { parentPath } from '../../../shared/paths';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import { type ArtifactFile, recordVersionDir, resolveFile } from '../model/artifacts';
 import { anchorsOf } from '../model/chapters';
 import type { DeconstructionRecord } from '../model/records';

@@ -1,5 +1,5 @@
 import { Button } from '../../kit/Button';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import {
   filesOfVersion,
   isForcedRecord,

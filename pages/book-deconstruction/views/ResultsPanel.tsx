@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import type { ActiveDeconstruction } from '../../../shared/records/deconstruction';
 import { classes } from '../../kit/classes';
 import { ProgressBar } from '../../kit/ProgressBar';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import {
   filesOfVersion,
   isForcedRecord,

@@ -2,7 +2,7 @@ import { useEffect, useId, useRef } from 'react';
 import { FOCUS_DIMENSION_LABELS } from '../../../shared/records/deconstruction';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import { versionLabel } from '../model/artifacts';
 import { isBookAnalysing, isSplitDoubtful } from '../model/bookState';
 import { buildBookIssues } from '../model/issueTexts';

@@ -1,6 +1,6 @@
 import { grouped, sumOf } from '../../../shared/numbers';
 import { Button } from '../../kit/Button';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import type { ReferenceBook } from '../model/records';
 import { estimateReuse } from '../model/savedBatches';
 import { startGate, startRun } from '../state/runActions';

@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import { Button } from '../../kit/Button';
 import { classes } from '../../kit/classes';
 import { Icon } from '../../kit/Icon';
-import { LANDING } from '../keptFocus';
+import { LANDING } from '../../shell/keptFocus';
 import { backToSetup, openRunLog, repeatRun, restart } from '../state/resultActions';
 import { BackButton } from './BackButton';
 import { IssueBanner } from './Issues';

@@ -99,17 +99,12 @@ export function GoalStatusCard({
   const standing = goal && standingOf(goal);
   if (!goal || !standing || isHidden) return null;
 
-  const leave = () => {
-    setIsHidden(true);
-    // The focus would go with the buttons.
-    useWorkspaceStore.getState().incrementComposerFocusSignal();
-  };
   const settle = async (
     operation: 'cancelGoal' | 'completeGoal',
     failure: string,
     after = () => {},
   ) => {
-    leave();
+    setIsHidden(true);
     setError('');
     try {
       if (!(await bridge[operation](projectId, conversationId))) throw new Error(CHANGED);
@@ -123,7 +118,7 @@ export function GoalStatusCard({
     }
   };
   const goOn = async () => {
-    leave();
+    setIsHidden(true);
     if (!(await handleSubmit(undefined, '/goal'))) setIsHidden(false);
   };
   const complete = () => settle('completeGoal', '确认完成失败，请重试。');
@@ -165,7 +160,7 @@ export function GoalStatusCard({
         ) : (
           <>
             {standing.next === '开始执行' && (
-              <Button isSmall tone="quiet" onClick={leave}>
+              <Button isSmall tone="quiet" onClick={() => setIsHidden(true)}>
                 我要改
               </Button>
             )}

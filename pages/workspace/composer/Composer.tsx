@@ -42,6 +42,9 @@ function useSkills() {
   }, [skills, experts, mode]);
 }
 
+/** The focus would go with the button. */
+const writeOn = () => useWorkspaceStore.getState().incrementComposerFocusSignal();
+
 function SendButtons({ canQueue }: { readonly canQueue: boolean }) {
   const isGenerating = useConversationStore((store) => store.isGenerating);
   const cancelGeneration = useConversationStore((store) => store.cancelGeneration);
@@ -49,8 +52,7 @@ function SendButtons({ canQueue }: { readonly canQueue: boolean }) {
   const stop = withShortcutHint('停止任务', 'cancelGeneration');
   const stopAndWriteOn = () => {
     cancelGeneration();
-    // The focus would go with the button.
-    useWorkspaceStore.getState().incrementComposerFocusSignal();
+    writeOn();
   };
   const send = isGenerating ? '加入等待队列' : '发送';
   return (
@@ -116,6 +118,7 @@ export function Composer({
       });
     }
     void handleSubmit(event);
+    if ((event.nativeEvent as SubmitEvent).submitter) writeOn();
   };
   const closeAfterBlur = ({ currentTarget }: FocusEvent<HTMLFormElement>) =>
     setTimeout(() => {

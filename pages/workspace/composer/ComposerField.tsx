@@ -329,6 +329,8 @@ export function ComposerField({
         tabIndex={0}
         aria-multiline
         aria-label="任务指令"
+        // What goes away in the conversation leaves the focus here.
+        data-landing=""
         aria-disabled={disabled}
         data-placeholder={instruction ? undefined : (inField ?? '写些什么？')}
         contentEditable={disabled ? 'false' : 'plaintext-only'}
