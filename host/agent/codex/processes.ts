@@ -5,9 +5,12 @@ import { profileRoot } from './instructions';
 const run = promisify(execFile);
 const MOST_OUTPUT = 64 * 1024 * 1024;
 
+/** A program of Windows. By its name alone, one would start that lies in the current folder. */
+const ofSystem = (name: string): string => `${process.env.SystemRoot}\\System32\\${name}.exe`;
+
 /** Ends a program of Windows with all that it started, without a console window for the author. */
 const taskkill = (root: number) =>
-  ['taskkill', ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
+  [ofSystem('taskkill'), ['/PID', `${root}`, '/T', '/F'], { windowsHide: true }] as const;
 
 /** A program and all that it started, itself first. */
 export async function processTreeOf(root: number): Promise<number[]> {
@@ -53,7 +56,9 @@ export function endWithHost(root: number): void {
 export async function isAgentProgram(pid: number): Promise<boolean> {
   const asked =
     process.platform === 'win32'
-      ? run('tasklist', ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], { windowsHide: true })
+      ? run(ofSystem('tasklist'), ['/FI', `PID eq ${pid}`, '/FO', 'CSV', '/NH'], {
+          windowsHide: true,
+        })
       : run('ps', ['-p', `${pid}`, '-o', 'comm=']);
   const { stdout } = await asked.catch(() => ({ stdout: '' }));
   return stdout.includes('codex');
