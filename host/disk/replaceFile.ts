@@ -5,16 +5,6 @@ import { onceReleased } from './onceReleased';
 /** A stream is never held whole. */
 type Content = string | Uint8Array | Readable;
 
-/** Asked in the last moment: while a text is being written, somebody else may write as well. */
-type MayReplace = () => Promise<boolean>;
-
-const renameOver = (from: string, to: string, mayReplace: MayReplace): Promise<boolean> =>
-  onceReleased(async () => {
-    if (!(await mayReplace())) return false;
-    await rename(from, to);
-    return true;
-  });
-
 /** Some network and cloud disks know neither flushing nor modes; a save must not fail for that. */
 async function ifSupported(work: Promise<void>): Promise<void> {
   await work.catch((error) => {
@@ -43,13 +33,22 @@ export async function replaceFile(
     temporary,
     mode,
     mayReplace = async () => true,
-  }: { readonly temporary: string; readonly mode?: number; readonly mayReplace?: MayReplace },
+  }: {
+    readonly temporary: string;
+    readonly mode?: number;
+    /** Asked in the last moment: while a text is being written, somebody else may write as well. */
+    readonly mayReplace?: () => Promise<boolean>;
+  },
 ): Promise<boolean> {
   let isReplaced = false;
   try {
     await writeFlushed(temporary, text);
     if (mode !== undefined) await ifSupported(chmod(temporary, mode));
-    isReplaced = await renameOver(temporary, path, mayReplace);
+    isReplaced = await onceReleased(async () => {
+      if (!(await mayReplace())) return false;
+      await rename(temporary, path);
+      return true;
+    });
     return isReplaced;
   } finally {
     if (!isReplaced) await rm(temporary, { force: true }).catch(() => {});

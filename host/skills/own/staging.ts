@@ -56,7 +56,7 @@ export const knownSkills = (): Promise<UserSkills> =>
 
 export const isSkillText = (path: string): boolean => /^skill\.md$/i.test(basename(path));
 
-async function copyText(source: string, target: string): Promise<void> {
+async function copyText(source: string, target: string): Promise<string[]> {
   const stats = await lstat(source);
   if (!isPlainFile(stats) || stats.size > PACKAGE_LIMITS.entry || !isSkillText(source)) {
     throw new Error('请选择不超过 1 MiB 的 SKILL.md 文件。');
@@ -64,6 +64,7 @@ async function copyText(source: string, target: string): Promise<void> {
   const bytes = await readFile(source);
   if (bytes.length > PACKAGE_LIMITS.entry) throw new Error('入口体积超限。');
   await writeFile(join(target, 'SKILL.md'), bytes, { flag: 'wx' });
+  return [];
 }
 
 const takeIn: Readonly<
@@ -71,10 +72,7 @@ const takeIn: Readonly<
 > = {
   folder: copySkillDirectory,
   zip: extractSkillZip,
-  file: async (source, target) => {
-    await copyText(source, target);
-    return [];
-  },
+  file: copyText,
 };
 
 const toMatch = (
