@@ -114,12 +114,18 @@ export async function readAnew(
 
 /** What has become of a goal's files in a round. */
 export interface Rewritten {
-  /** Its author has rewritten them by hand, and wants something else of the goal. */
+  /** Its author has rewritten them by hand, and the script has not followed yet. */
   readonly isAuthors: boolean;
   /** The description is another one than the script was written for. */
   readonly hasNewSpec: boolean;
   readonly hasNewScript: boolean;
   readonly isRestored?: boolean;
+}
+
+/** When a goal's description and its script were written last. */
+async function writingTimes({ folderPath }: Work, { spec_path, verifier_path }: GoalRecord) {
+  const timeOf = async (path: string) => (await stat(resolve(folderPath, path))).mtimeMs;
+  return Promise.all([timeOf(spec_path), timeOf(verifier_path)]).catch(() => [0, 0] as const);
 }
 
 /**
@@ -135,23 +141,18 @@ export async function findRewritten(
   const spec = await readIn(work, goal.spec_path);
   const own = changes.findLast(({ path }) => path === goal.spec_path);
   const isOwn = own?.action === 'delete' || own?.nextHash === hashOf(spec);
-  const isAuthors = !isOwn && spec?.toString() !== goal.objective_confirmed;
+  const isByHand = !isOwn && spec?.toString() !== goal.objective_confirmed;
   const hasNewSpec = hashOf(spec) !== goal.spec_hash;
   const hasNewScript = !(await isAs(work, goal.verifier_path, goal.verifier_hash));
-  if (isAsked || !hasNewScript) return { isAuthors, hasNewSpec, hasNewScript };
+  if (!hasNewScript) return { isAuthors: isByHand, hasNewSpec, hasNewScript };
+  if (isAsked) {
+    const [specAt, scriptAt] = await writingTimes(work, goal);
+    return { isAuthors: isByHand && specAt >= scriptAt, hasNewSpec, hasNewScript };
+  }
   const isRestored = await bringBackScript(goal, changes);
-  const hasOwnScript = !isRestored;
-  return {
-    isAuthors: isAuthors || hasOwnScript,
-    hasNewSpec,
-    hasNewScript: hasOwnScript,
-    isRestored,
-  };
+  return { isAuthors: isByHand || !isRestored, hasNewSpec, hasNewScript: !isRestored, isRestored };
 }
 
 /** Whether the agent has written both files for this goal, and not for one before it. */
-export async function hasWrittenFiles({ folderPath }: Work, goal: GoalRecord): Promise<boolean> {
-  const timeOf = async (path: string) => (await stat(resolve(folderPath, path))).mtimeMs;
-  const times = Promise.all([goal.spec_path, goal.verifier_path].map(timeOf));
-  return (await times.catch(() => [0])).every((time) => time > Date.parse(goal.created_at));
-}
+export const hasWrittenFiles = async (work: Work, goal: GoalRecord): Promise<boolean> =>
+  (await writingTimes(work, goal)).every((time) => time > Date.parse(goal.created_at));

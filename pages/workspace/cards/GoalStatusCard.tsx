@@ -53,8 +53,11 @@ const numberIn = (metrics: GoalSummary['metrics'], name: string): number => {
 /** The conversation's goal, read anew whenever files may be other; none while it is unknown. */
 function useGoal(projectId: string, conversationId: string) {
   const refreshToken = useWorkspaceStore(({ fileTreeRefreshToken }) => fileTreeRefreshToken);
+  const description = useWorkspaceStore(
+    ({ selectedFile }) => selectedFile?.path.startsWith('目标/') && selectedFile.content,
+  );
   const [goal, setGoal] = useState<GoalSummary | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the token says that files may be other.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these say that its files may be other.
   useEffect(() => {
     let isWanted = true;
     bridge.getActiveGoal(projectId, conversationId).then(
@@ -64,7 +67,7 @@ function useGoal(projectId: string, conversationId: string) {
     return () => {
       isWanted = false;
     };
-  }, [projectId, conversationId, refreshToken]);
+  }, [projectId, conversationId, refreshToken, description]);
   return [goal, setGoal] as const;
 }
 
