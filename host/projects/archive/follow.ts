@@ -14,6 +14,22 @@ import { followAct, followVolume, recount, repeatedFacts } from './plot';
 import { type List, type Row, rowsIn, sourcesOf, withRows } from './rows';
 import type { Skeleton } from './skeleton';
 
+// The next archive is made of three: what the documents told at the last look, what they tell now, and what the agent has
+// made of it. After a run the archive leads: it keeps its order and its own words, and takes over what has changed in the
+// documents. In the author's own look the documents lead. What becomes of somebody:
+//
+//                    the documents told   they tell now   the archive has        a run leaves           the own look
+//   renamed          沈砚, 守桥人          沈雪, 守桥人     沈砚, who is loyal     沈雪, who is loyal     沈雪, who is loyal
+//   put into a list  老孙                  - (in a note)   老孙                   老孙                   老孙
+//   struck           老赵                  -               老赵                   老赵                   - (kept aside)
+//   told of again    老赵 (kept aside)     老赵            -                      老赵, as he was        老赵, as he was
+//   the agent's own  -                     -               河神                   河神                   河神
+//   dropped by it    薇拉                  薇拉            -                      -                      薇拉
+//   taken apart      术语表                术语表          灰潮 and 星门 of it    灰潮 and 星门          灰潮 and 星门
+//
+// `meet.ts` has found who is who. Below, `findGone` says who goes, `followRows` who stays, by which name and with which
+// words, `findComing` who is new or comes back, and `remember` and `keepGone` what the next look has to know.
+
 /** What the archive says of a row that the documents may say too. */
 const MEMBERS: Readonly<Record<List, readonly (keyof Row)[]>> = {
   roles: ['kind', 'title', 'motivation', 'arc'],
@@ -73,7 +89,7 @@ function sayAnew({ isOwn }: Look, list: List, row: Row, one: Met): Row {
   return { ...whole, ...(title && { title }) };
 }
 
-/** Whether notes still tell of something that has lost its place. */
+/** Whether notes still tell of something that has lost its place: then it was only moved. */
 function isStillTold(look: Look, list: List, row: Row, thing: Told): boolean {
   const { listed, areVolumesListed } = look;
   // An outline of the whole work has its title also when it tells of nothing but the volumes.
@@ -86,7 +102,10 @@ function isStillTold(look: Look, list: List, row: Row, thing: Told): boolean {
   return list === 'rules' && placesSaying(thing, listed).length > 0;
 }
 
-/** What goes in the author's own look. What only the agent tells of stays, but for what it has put below something else. */
+/**
+ * Who goes in the author's own look: of whom no document tells any more, and no note either. What only the agent tells of
+ * stays, unless it stands below something that goes.
+ */
 function findGone(look: Look): ReadonlySet<string | undefined> {
   const { met, rows, told } = look;
   const gone = new Set<string | undefined>();
@@ -113,7 +132,7 @@ function eachOnce<T>(all: readonly T[], keyOf: (one: T) => string | undefined) {
   return (key: string): T | undefined => left.get(key)?.shift();
 }
 
-/** The rows that stay, by the names that they have from now on. */
+/** The rows that stay, by the names that they have from now on, with what the documents say now. */
 function followRows(look: Look, list: List, gone: ReadonlySet<unknown>): readonly Row[] {
   const rows = look.rows[list];
   const take = eachOnce(look.met[list], ({ row }) => row);
@@ -243,21 +262,7 @@ function keepGone({ rows, told }: Look, list: List, gone: ReadonlySet<unknown>):
   });
 }
 
-/**
- * The next archive, of what the documents told at the last look, what they tell now, and what the agent has made of it.
- * Mostly the archive leads: it keeps its order and its own words, and takes over what has changed in the documents. In
- * the author's own look the documents lead: they bring back what the agent has struck, and what they no longer tell of
- * goes, but is kept for the day when they tell of it again. What only the agent tells of is its own to drop.
- *
- *   the documents told   they tell now   the archive has        a run leaves           the author's own look
- *   沈砚, 守桥人          沈雪, 守桥人     沈砚, who is loyal     沈雪, who is loyal     沈雪, who is loyal
- *   老赵                  -               老赵                   老赵                   -
- *   老孙                  - (in a list)   老孙                   老孙                   老孙
- *   薇拉                  薇拉            - (dropped there)      -                      薇拉
- *   -                     阿福            -                      阿福                   阿福
- *   -                     -               河神                   河神                   河神
- *   术语表                术语表          灰潮 and 星门 of it    灰潮 and 星门          灰潮 and 星门
- */
+/** Makes the next archive. Whether the author has asked for the look decides who leads. */
 export function followDocuments(
   stored: ProjectDomain,
   skeleton: Skeleton,

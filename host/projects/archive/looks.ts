@@ -8,6 +8,14 @@ import { withTold } from './olderArchive';
 import { rowsIn, withRows } from './rows';
 import type { ChapterScan, Skeleton } from './skeleton';
 
+// When the archive is compared with the documents, and who leads then. What becomes of people, rules, volumes and acts is
+// the same each time (`follow.ts`).
+//
+//   after a run, and before one   `followChanges`        the archive, which takes over what has changed
+//   when the author asks for it   `arrangeAsDocuments`   the documents
+//   before an agent's reports     `lookForReports`       the archive as that agent knows it, with what is new
+//   after them                    `settleReports`        the archive
+
 /** The chapters are those of the files, whatever anybody reports. */
 export function withChapters(
   archive: ProjectArchive,
