@@ -256,13 +256,6 @@ function readEntry(entry: Entry): Reading {
   return { ...reading, own: isPlace ? reading.below : [...own, ...reading.below] };
 }
 
-/** One row for each name: what the first says of a person stands, the others fill what it leaves out. */
-export function uniteRoles(roles: readonly ArchiveRole[]): ArchiveRole[] {
-  const known = new Map<string, ArchiveRole>();
-  for (const role of roles) known.set(role.name, { ...role, ...known.get(role.name) });
-  return [...known.values()];
-}
-
 /** Leads come first, since the relation graph centres on one. */
 const leadsFirst = (cards: readonly Card[]): readonly Card[] => {
   const isLead = ({ role, part }: Card) => Number((role.kind ?? part) === 'lead');
@@ -465,7 +458,8 @@ export function parsePeople(
         const part = isDrama && partOf(card.text);
         return { ...role, name, ...part, ...(aliases.length > 0 && { aliases }) };
       });
-    return uniteRoles(roles);
+    // What the first says stands, the others fill what it leaves out.
+    return Object.assign({}, ...roles.toReversed()) as ArchiveRole;
   });
 }
 

@@ -93,34 +93,30 @@ export async function applyProjectSiteUpdateFromRun(
   return { content, updated: updated ?? false };
 }
 
-async function rescan(project: ProjectRecord): Promise<void> {
-  notifyDomainRefreshing(project.id, true);
-  await changeProjectDomain(project.id, async (stored) => {
-    const skeleton = await buildProjectSiteBase(project, stored);
-    return lookAtDocuments(stored, skeleton, arrangeAsDocuments);
-  }).finally(() => notifyDomainRefreshing(project.id, false));
-  notifyDomainUpdated(project.id);
-}
-
-/** Makes the archive where there is none, else follows the documents. Answers it, and whether it has changed. */
-async function buildOrFollow(project: ProjectRecord) {
-  let isBuilding = false;
+/**
+ * Makes the archive where there is none, else compares it with the documents. Answers it, and whether it has changed.
+ * What its author has asked for always bears the time of that.
+ */
+async function look(project: ProjectRecord, isAsked = false) {
+  let isShown = false;
   let current: ProjectDomain | null = null;
   const hasChanged = await changeProjectDomain(project.id, async (stored) => {
-    isBuilding = stored === null;
-    if (isBuilding) notifyDomainRefreshing(project.id, true);
+    isShown = isAsked || stored === null;
+    if (isShown) notifyDomainRefreshing(project.id, true);
     const skeleton = await buildProjectSiteBase(project, stored);
     // A disk that did not answer says nothing about the work: the next look may find it whole.
     const isRead = skeleton.isComplete || Object.keys(skeleton.domain.archive).length > 0;
     if (!stored && !isRead) return null;
     // Whatever a drama's documents say of people and rules holds at once.
-    const end = project.scene === 'short-drama' ? arrangeAsDocuments : followChanges;
+    const isLed = isAsked || project.scene === 'short-drama';
+    const end = isLed ? arrangeAsDocuments : followChanges;
     const domain = await lookAtDocuments(stored, skeleton, end);
-    const isSame = isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
+    const isSame =
+      !isAsked && isDeepStrictEqual({ ...domain, updatedAt: stored?.updatedAt }, stored);
     current = isSame ? stored : domain;
     return isSame ? null : domain;
   }).finally(() => {
-    if (isBuilding) notifyDomainRefreshing(project.id, false);
+    if (isShown) notifyDomainRefreshing(project.id, false);
   });
   return { domain: current as ProjectDomain | null, hasChanged };
 }
@@ -131,7 +127,10 @@ export async function rescanProjectDomain(projectId: string): Promise<void> {
   if (!project) return;
   // Whoever asks for it hears that there is nothing to read.
   await reachFolder(project.folderPath);
-  await quietly(projectId, 'rescan', () => rescan(project));
+  await quietly(projectId, 'rescan', async () => {
+    await look(project, true);
+    notifyDomainUpdated(projectId);
+  });
 }
 
 /**
@@ -141,11 +140,9 @@ export async function rescanProjectDomain(projectId: string): Promise<void> {
 export async function refreshProjectDomain(projectId: string): Promise<void> {
   await quietly(projectId, 'refresh', async () => {
     const project = await readProject(projectId);
-    if (project?.scene === 'short-drama') await rescan(project);
-    else if (project) {
-      await buildOrFollow(project);
-      notifyDomainUpdated(projectId);
-    }
+    if (!project) return;
+    await look(project);
+    notifyDomainUpdated(projectId);
   });
 }
 
@@ -160,8 +157,8 @@ export async function readFollowedDomain(project: ProjectRecord): Promise<Projec
     JSON.stringify([domain.updatedAt, project.folderPath, files]);
   const { domain } = await readProjectDomain(project.id);
   if (domain && followed.get(project.id) === stampOf(domain)) return domain;
-  const look = await quietly(project.id, 'look', () => buildOrFollow(project));
-  if (look?.domain) followed.set(project.id, stampOf(look.domain));
-  if (look?.hasChanged) notifyDomainUpdated(project.id);
-  return look?.domain ?? domain;
+  const looked = await quietly(project.id, 'look', () => look(project));
+  if (looked?.domain) followed.set(project.id, stampOf(looked.domain));
+  if (looked?.hasChanged) notifyDomainUpdated(project.id);
+  return looked?.domain ?? domain;
 }
