@@ -1,14 +1,33 @@
-import { beijingDateOf, listBeijingMonthDates } from '../../shared/calendar';
+import {
+  beijingDateOf,
+  daysBetweenBeijingDates,
+  listBeijingMonthDates,
+} from '../../shared/calendar';
 import type { FactsChange, ProjectFacts } from '../../shared/records/facts';
 import { newestFirst } from '../../shared/sorting';
-import type { DailyEntry } from './dayTable';
+import { type DailyEntry, toHeatmap } from './dayTable';
 import type { ProjectOverview } from './overview';
+import { latestOf, type RecordedActivity, type RunLedger } from './runActivity';
 
 export const FACTS_SCHEMA_VERSION = 5;
 const CHANGES_LIMIT = 10;
+const IDLE_NOTICE_DAYS = 7;
+
+/** When a work and its records were last touched, and for how long it has rested if that is worth a word. */
+function restOf(
+  touchedAt: number | undefined,
+  today: string,
+): Pick<ProjectFacts, 'lastActiveAt' | 'daysSinceLastWrite'> {
+  if (touchedAt === undefined) return {};
+  const idleDays = daysBetweenBeijingDates(beijingDateOf(touchedAt), today);
+  return {
+    lastActiveAt: new Date(touchedAt).toISOString(),
+    ...(idleDays >= IDLE_NOTICE_DAYS && { daysSinceLastWrite: idleDays }),
+  };
+}
 
 /** What the agent has written of late, the newest first. */
-const writtenIn = ({ recentRuns }: ProjectOverview): readonly FactsChange[] =>
+const writtenIn = ({ recentRuns }: RunLedger): readonly FactsChange[] =>
   recentRuns
     .filter(({ changedFiles }) => changedFiles > 0)
     .map(({ prompt, changedFiles, startedAt }) => ({
@@ -19,79 +38,58 @@ const writtenIn = ({ recentRuns }: ProjectOverview): readonly FactsChange[] =>
     }))
     .sort((a, b) => newestFirst(a.at, b.at));
 
-/** What the workbench itself changed of late; the author's own edits are not in it. */
-function buildChanges(overview: ProjectOverview): FactsChange[] {
-  const milestones = overview.recent.milestones.map(({ label, date }) => ({
+/** The numbers of a novel, of what its files told when they were last counted and of what its runs tell now. */
+export function buildProjectFacts(
+  overview: ProjectOverview,
+  ledger: RunLedger,
+  records: RecordedActivity,
+  now: Date,
+): ProjectFacts {
+  const { words, streaks, milestones, recentOutputs } = overview;
+  const { runCountsByDate, hourBuckets, recentRuns } = ledger;
+  const today = beijingDateOf(now);
+  const { lastActiveAt, ...rest } = restOf(
+    latestOf([overview.touchedAt, records.touchedAt]),
+    today,
+  );
+  const heatmap = toHeatmap(today, overview.days, runCountsByDate);
+  const month = listBeijingMonthDates(today);
+  const written = writtenIn(ledger);
+  const reached = milestones.map(({ label, date }) => ({
     kind: 'flow' as const,
     text: `里程碑：${label}`,
     at: date,
     targetPage: '',
   }));
-  return [...writtenIn(overview), ...milestones]
-    .sort((a, b) => newestFirst(a.at, b.at))
-    .slice(0, CHANGES_LIMIT);
-}
-
-/**
- * The same as documents keep such a list, the newest at the end. The changes may lack some of it: an old novel
- * reaches many milestones on its first day here.
- */
-function outputsOf(overview: ProjectOverview): readonly string[] | undefined {
-  const written = writtenIn(overview).toReversed();
-  const lines = written.map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
-  return lines.length > 0 ? lines : undefined;
-}
-
-/** The words of the day on which the work was counted. */
-function todaysWords({ heatmap, countedAt }: ProjectOverview): number {
-  const today = beijingDateOf(countedAt);
-  return Math.max(0, heatmap.find(({ date }) => date === today)?.words ?? 0);
-}
-
-/** What the history of the work keeps of that day. */
-export const dailyEntryOf = (overview: ProjectOverview, changedFiles: number): DailyEntry => ({
-  date: beijingDateOf(overview.countedAt),
-  words: todaysWords(overview),
-  chapters: overview.progress.chapters,
-  changedFiles,
-  runs: overview.today.runs,
-  wordsDelta: overview.today.wordsDelta,
-});
-
-export function buildProjectFacts(overview: ProjectOverview, template: string): ProjectFacts {
-  const { progress, recent, stats, phase, cycle, readiness, recentOutputs } = overview;
-  const { lastActiveAt, daysSinceLastWrite } = recent;
-  const month = listBeijingMonthDates(beijingDateOf(overview.countedAt));
-  const facts: ProjectFacts = {
+  // As documents keep such a list, the newest at the end. The changes may lack some of it: an old novel reaches many
+  // milestones on its first day here.
+  const outputs = written.toReversed().map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
+  return {
     schemaVersion: FACTS_SCHEMA_VERSION,
-    template,
-    generatedAt: overview.countedAt,
+    template: overview.template,
+    generatedAt: now.toISOString(),
     startedAt: overview.startedAt,
-    runs: { count: recent.runCount, lastAt: lastActiveAt },
+    runs: { count: records.runCount, lastAt: lastActiveAt },
     words: {
-      total: progress.words,
-      today: todaysWords(overview),
-      all: progress.documentWords,
+      total: words.total,
+      today: heatmap.find(({ date }) => date === today)?.words ?? 0,
+      all: words.all,
     },
-    chapters: {
-      count: progress.chapters,
-      target: progress.targetChapters,
-      wordTarget: progress.targetWords,
-    },
+    chapters: overview.chapters,
     days: {
-      active: overview.heatmap.filter(
+      active: heatmap.filter(
         ({ date, words, settingsOnly }) => month.includes(date) && (words > 0 || settingsOnly),
       ).length,
-      streak: recent.streakDays,
-      longestStreak: recent.longestStreakDays,
+      streak: streaks.current,
+      longestStreak: streaks.longest,
     },
     lastActiveAt,
-    daysSinceLastWrite,
-    heatmap: overview.heatmap,
-    hourBuckets: overview.hourBuckets,
-    today: overview.today,
-    recentRuns: overview.recentRuns,
-    milestones: recent.milestones.map(({ kind, label, date }) => ({
+    ...rest,
+    heatmap,
+    hourBuckets,
+    today: ledger.today,
+    recentRuns,
+    milestones: milestones.map(({ kind, label, date }) => ({
       id: `${kind}:${label}`,
       kind,
       label,
@@ -99,18 +97,29 @@ export function buildProjectFacts(overview: ProjectOverview, template: string): 
     })),
     stages: overview.stages,
     todos: overview.todos,
-    phase,
-    cycle,
-    readiness,
-    recentOutputs: recentOutputs ?? outputsOf(overview),
-    files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
-    developmentDays: {
-      days: overview.developmentDays,
-      alternates: overview.developmentDaysAlternates,
-    },
-    changes: buildChanges(overview),
+    phase: overview.phase,
+    cycle: overview.cycle,
+    readiness: overview.readiness,
+    recentOutputs: recentOutputs ?? (outputs.length > 0 ? outputs : undefined),
+    files: overview.files,
+    developmentDays: overview.developmentDays,
+    // What the workbench itself changed of late; the author's own edits are not in it.
+    changes: [...written, ...reached]
+      .sort((a, b) => newestFirst(a.at, b.at))
+      .slice(0, CHANGES_LIMIT),
     gaps: overview.gaps.map(({ id, label, missing }) => ({ id, label, missing })),
   };
-  // The overview stays in memory and is refreshed in part: a record keeps what it was made of.
-  return structuredClone(facts);
 }
+
+/** What the history of the work keeps of the day on which it was counted. */
+export const dailyEntryOf = (
+  { generatedAt, words, chapters, today }: ProjectFacts,
+  changedFiles: number,
+): DailyEntry => ({
+  date: beijingDateOf(generatedAt),
+  words: words.today,
+  chapters: chapters.count,
+  changedFiles,
+  runs: today.runs,
+  wordsDelta: today.wordsDelta,
+});

@@ -60,7 +60,7 @@ async function count(work: CloudWork, now: Date) {
     const facts = await countDrama({ project: work, files: times, read, runCountsByDate }, now);
     return { domain, facts, days, milestones };
   }
-  const { overview, changedToday } = await countNovel(
+  const overview = await countNovel(
     {
       project: work,
       scene: mergeSceneDefinition(
@@ -71,20 +71,21 @@ async function count(work: CloudWork, now: Date) {
       read,
       days,
       milestones,
-      ledger,
-      records: {
-        runCount: runs.length,
-        artifactCount: 0,
-        touchedAt: latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at))),
-      },
+      runCountsByDate: ledger.runCountsByDate,
     },
     now,
   );
+  const records = {
+    runCount: runs.length,
+    artifactCount: 0,
+    touchedAt: latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at))),
+  };
+  const facts = buildProjectFacts(overview, ledger, records, now);
   return {
     domain,
-    facts: buildProjectFacts(overview, scene),
-    days: upsertDailyEntry(days, dailyEntryOf(overview, changedToday)),
-    milestones: overview.recent.milestones,
+    facts,
+    days: upsertDailyEntry(days, dailyEntryOf(facts, overview.changedToday)),
+    milestones: overview.milestones,
   };
 }
 

@@ -141,7 +141,7 @@ export async function refreshProjectDomain(projectId: string): Promise<void> {
   await quietly(projectId, 'refresh', async () => {
     const project = await readProject(projectId);
     if (!project) return;
-    await look(project);
+    await look(project, project.scene === 'short-drama');
     notifyDomainUpdated(projectId);
   });
 }

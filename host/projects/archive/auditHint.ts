@@ -1,14 +1,23 @@
 import { parsePeople } from '../../../lib/archive/people';
-import { characterPaths, groupDramaDocuments } from '../../../lib/archive/skeleton';
+import {
+  characterPaths,
+  groupDramaDocuments,
+  type WorkDocuments,
+} from '../../../lib/archive/skeleton';
 import { ROLE_LABELS as KIND_LABEL } from '../../../shared/characterGraph';
 import { isMarkdownPath } from '../../../shared/fileKinds';
 import { isFilledText } from '../../../shared/jsonValues';
 import { inOneLine } from '../../../shared/paths';
 import type { ArchiveRole, ProjectDomain } from '../../../shared/records/archive';
+import { simplified } from '../../../shared/simplified';
 import { meetDocuments } from './meet';
 import { describeFiles } from './projectScan';
 import { documentsOf } from './skeleton';
 
+const CHARACTER_DOC_PATH = /人物|角色/;
+/** Among them what tells of other books, of how people are written, or of what they were once. */
+const CHARACTER_DOC_EXCLUDE =
+  /^\.inkloom\/|章纲|正文|日志|剧情|资料|素材|参考|拆书|拆解|对标|范文|模板|扮演|塑造|写法|技巧|教程|系统|体系|原型|命名|旧稿|旧版|废稿|备份/;
 const MAX_DOCUMENTS = 5;
 const MAX_DOCUMENT_BYTES = 512 * 1024;
 const MAX_HINT_ROLES = 5;
@@ -42,13 +51,24 @@ export function formatArchiveAuditHint(
   );
 }
 
+const tellsOfPeople = (path: string) =>
+  isMarkdownPath(path) &&
+  CHARACTER_DOC_PATH.test(path) &&
+  !CHARACTER_DOC_EXCLUDE.test(simplified(path));
+
+/** Those that the archive reads; where it has none, any that is called so. */
+function novelPaths(documents: WorkDocuments): readonly string[] {
+  const read = characterPaths(documents);
+  return (read.length > 0 ? read : documents.paths).filter(tellsOfPeople);
+}
+
 /** What the documents tell of people, read as the archive reads them: else the two would never agree. */
 async function readPeople(root: string, domain: ProjectDomain): Promise<ArchiveRole[]> {
   const documents = await documentsOf(root);
   const isDrama = domain.template === 'short-drama';
   const telling = isDrama
     ? (await groupDramaDocuments(documents)).characters.map(({ path }) => path)
-    : characterPaths(documents).filter(isMarkdownPath);
+    : novelPaths(documents);
   const entries = (await describeFiles(root, telling))
     .filter(({ size }) => size <= MAX_DOCUMENT_BYTES)
     .slice(0, MAX_DOCUMENTS);

@@ -1,6 +1,4 @@
 import { join } from 'node:path';
-import { buildProjectFacts } from '../../../lib/facts/factsRecord';
-import type { ProjectOverview } from '../../../lib/facts/overview';
 import type { ProjectFacts } from '../../../shared/records/facts';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRoot } from '../stateRoots';
@@ -11,6 +9,3 @@ export const factsPath = (projectId: string): string =>
 /** A record that cannot be written is counted again when it is next asked for. */
 export const writeFacts = (projectId: string, facts: ProjectFacts): Promise<void> =>
   writeJsonFileAtomically(factsPath(projectId), facts).catch(() => {});
-
-export const writeProjectFacts = (overview: ProjectOverview, template: string): Promise<void> =>
-  writeFacts(overview.projectId, buildProjectFacts(overview, template));
