@@ -1,4 +1,5 @@
 import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { isMostlyIn } from '../../shared/textLikeness';
 import { goesOnAs } from '../stores/documents/saveDraft';
 import { reportsTyping, typingPause } from '../stores/documents/typing';
 import type { OpenFile } from '../stores/rightPanelTabs';
@@ -24,8 +25,10 @@ const texts = new Map<string, PlainText>();
 
 function goOn(document: string, text: string, file: OpenFile): PlainText {
   const left = texts.get(document);
-  if (!left) return plainText(text, file);
-  return inSourceForm(left.source, left.value) === text ? left : withOthers(left, text, file, true);
+  if (left && inSourceForm(left.source, left.value) === text) return left;
+  // Another chapter may have come to its place.
+  const isOwn = left !== undefined && isMostlyIn(left.value, text);
+  return isOwn ? withOthers(left, text, file, true) : plainText(text, file);
 }
 
 /**
@@ -44,8 +47,8 @@ export const SourceEditor = memo(function SourceEditor({
   const own = useRef(useState(() => goOn(document, text, file))[0]);
   /** As its owner knows it. */
   const last = useRef(text);
-  const change = useRef(onChange);
-  change.current = onChange;
+  const current = useRef({ document, onChange });
+  current.current = { document, onChange };
   const hasTyped = useRef(false);
   const isComposing = useRef(false);
 
@@ -57,7 +60,7 @@ export const SourceEditor = memo(function SourceEditor({
     const now = inSourceForm(own.current.source, value);
     if (now !== last.current) {
       last.current = now;
-      change.current(now, own.current.file);
+      current.current.onChange(now, own.current.file);
     }
     return isComposing.current;
   };
@@ -88,7 +91,7 @@ export const SourceEditor = memo(function SourceEditor({
     return () => {
       stop();
       report();
-      texts.set(document, own.current);
+      texts.set(current.current.document, own.current);
     };
   }, []);
 
