@@ -49,3 +49,26 @@ test('a text that took the place of all is a step, and brings back the document 
     file: { content: '另一章。' },
   });
 });
+
+test('whatever two have written, a redo of all that was undone leads back to it', () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
+    let state = seed * 7919;
+    const pick = (count: number) => {
+      state = (state * 1103515245 + 12345) % 2147483648;
+      return Math.floor((state / 2147483648) * count);
+    };
+    const places = (text: string) => ['', ...text.split(/(?<=。)/)].slice(0, -1);
+    let text = plainText('林川没有接话。\n\n雾起。灯灭。\n', file(''));
+    for (let step = 0; step < 12; step += 1) {
+      const parts = places(text.value);
+      const at = parts.slice(0, 1 + pick(parts.length)).join('').length;
+      const words = `${pick(2) ? '\n\n' : ''}林川听见第${step}声钟响。`;
+      const longer = text.value.slice(0, at) + words + text.value.slice(at);
+      const hero = pick(2) ? '林川' : '陆渊';
+      if (pick(2)) text = withTyped(text, longer, at + words.length);
+      else text = beside(text, pick(2) ? longer : text.value.replace(/林川|陆渊/g, hero));
+    }
+    const undone = steps(text, 'undo', 12);
+    expect(steps(undone, 'redo', 12).value, `seed ${seed}`).toBe(text.value);
+  }
+});
