@@ -133,6 +133,15 @@ test('a click sets the caret, in a cell and beside the sign of an item', async (
   expect(await text()).toBe('| 人物 |\n| - |\n| 从的同学 |\n\n- 甲\n- 新乙\n');
 });
 
+test('a click on the box of a task ticks it', async () => {
+  await open('- [ ] 甲\n- [ ] 乙\n');
+  await page
+    .locator('.ProseMirror li')
+    .last()
+    .click({ position: { x: 5, y: 12 } });
+  expect(await text()).toBe('- [ ] 甲\n- [x] 乙\n');
+});
+
 test('a long table stays in sight while one of its rows is taken out', async () => {
   const row = (_: unknown, i: number) => `| ${i} | 雨夜渡口 |\n`;
   const source = `| 镜号 | 画面 |\n| --- | --- |\n${Array.from({ length: 80 }, row).join('')}`;

@@ -6,7 +6,6 @@ import { cursor } from '@milkdown/crepe/feature/cursor';
 import { imageBlock } from '@milkdown/crepe/feature/image-block';
 import { latex } from '@milkdown/crepe/feature/latex';
 import { linkTooltip } from '@milkdown/crepe/feature/link-tooltip';
-import { listItem } from '@milkdown/crepe/feature/list-item';
 import { placeholder } from '@milkdown/crepe/feature/placeholder';
 import { table } from '@milkdown/crepe/feature/table';
 
@@ -69,7 +68,6 @@ export function addFeatures(
       previewLabel: '预览',
       previewToggleText: (isPreviewOnly) => (isPreviewOnly ? '编辑' : '收起'),
     })
-    .addFeature(listItem)
     .addFeature(linkTooltip, { inputPlaceholder: '粘贴链接…' })
     .addFeature(imageBlock, {
       blockUploadButton: '',

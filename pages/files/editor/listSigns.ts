@@ -1,6 +1,7 @@
 import { bulletListSchema, orderedListSchema } from '@milkdown/kit/preset/commonmark';
 import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm';
-import { type $NodeSchema, $remark } from '@milkdown/kit/utils';
+import { Plugin } from '@milkdown/kit/prose/state';
+import { type $NodeSchema, $prose, $remark } from '@milkdown/kit/utils';
 import type { List, Nodes, Root } from 'mdast';
 
 /** How the author writes the items of a list. */
@@ -58,9 +59,38 @@ export const listSigns = [
   // Between a new item and what it is above stands no blank line.
   extendListItemSchemaForTask.extendSchema((base) => (ctx) => {
     const schema = base(ctx);
-    return { ...schema, attrs: { ...schema.attrs, spread: { default: false } } };
+    return {
+      ...schema,
+      attrs: { ...schema.attrs, spread: { default: false } },
+      toDOM: ({ attrs: { checked } }) => {
+        const box = { class: 'task-list-item', 'data-item-type': 'task', 'data-checked': checked };
+        return ['li', checked === null ? {} : box, 0];
+      },
+    };
   }),
   $remark('listSigns', () => () => (tree: Root, file) => noteSigns(tree, String(file))),
   withSigns(bulletListSchema, false),
   withSigns(orderedListSchema, true),
 ];
+
+/** A click on the box beside the words of a task. */
+export const tickBoxes = $prose(
+  () =>
+    new Plugin({
+      props: {
+        handleDOMEvents: {
+          mousedown(view, event) {
+            const { target: item, clientX } = event;
+            const words =
+              item instanceof Element && item.matches('.task-list-item') && item.firstElementChild;
+            if (!words || clientX >= words.getBoundingClientRect().left) return false;
+            event.preventDefault();
+            const place = view.state.doc.resolve(view.posAtDOM(item, 0));
+            const { checked } = place.parent.attrs;
+            view.dispatch(view.state.tr.setNodeAttribute(place.before(), 'checked', !checked));
+            return true;
+          },
+        },
+      },
+    }),
+);

@@ -14,6 +14,7 @@ import {
   headingKeymap,
   insertHrInputRule,
   strongInputRule,
+  syncListOrderPlugin,
 } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
 import { closeHistory, isHistoryTransaction } from '@milkdown/kit/prose/history';
@@ -36,7 +37,7 @@ import { soundHeadings, takeHeadingSigns } from './headings';
 import { keepSource } from './keepSource';
 import { leadOnByTab } from './leadOnByTab';
 import { withPastedParagraphs } from './lineBreaks';
-import { listCaret } from './listCaret';
+import { tickBoxes } from './listSigns';
 import { markdownKit, type Span } from './markdownKit';
 import { markdownSchema } from './markdownSchema';
 import { joinSpace, soundHandlers } from './markdownWriting';
@@ -167,6 +168,8 @@ export async function openRichEditor(
     strikethroughInputRule,
     emphasisUnderscoreInputRule,
     strongInputRule,
+    // The page itself counts the items. The kit would go through the whole document with each key.
+    syncListOrderPlugin,
   ]);
   addFeatures(crepe, look);
   editor
@@ -199,7 +202,6 @@ export async function openRichEditor(
     .use(markdownSchema.flat())
     .use(kit.plugin)
     .use(openedTexts)
-    .use(listCaret)
     .use(cellCaret)
     .use(sceneStarts);
   if (!look.readOnly) {
@@ -208,6 +210,7 @@ export async function openRichEditor(
     };
     editor
       .use(filledHeads)
+      .use(tickBoxes)
       .use(leadOnByTab)
       .use(redoWithCapsLock)
       .use(writeBehindNewRule)

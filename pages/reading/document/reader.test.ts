@@ -128,7 +128,7 @@ test('a sign on a line of its own stays what it is, and a list may have an empty
   const text = '1.\n\n雾起。\n\n*\n\n#\n\n> 甲\n\n1.\n2. 乙';
   const drawn = renderToStaticMarkup(createElement(Markdown, { text, plugins: readingPlugins }));
   expect(drawn.replace(/>\n/g, '>')).toBe(
-    '<p>1.</p><p>雾起。</p><p>*</p><p>#</p><blockquote><p>甲</p></blockquote><ol><li data-label="1."></li><li data-label="2.">乙</li></ol>',
+    '<p>1.</p><p>雾起。</p><p>*</p><p>#</p><blockquote><p>甲</p></blockquote><ol><li></li><li>乙</li></ol>',
   );
 });
 

@@ -1,18 +1,11 @@
-import type { List, Nodes, Parents, Root } from 'mdast';
+import type { Nodes, Parents, Root } from 'mdast';
 import { withoutTags } from '../syntax/htmlTags';
 import { indentedParagraphs } from './indentedParagraphs';
 import { keepLoneSigns } from './loneSigns';
 import { markSceneStarts } from './sceneGaps';
 
-/** A page draws the signs of a list by itself: its items keep them for whoever copies them. */
-const labelItems = ({ children, ordered, start }: List): void =>
-  children.forEach((item, i) => {
-    item.data = { hProperties: { dataLabel: ordered ? `${(start ?? 1) + i}.` : '•' } };
-  });
-
 /** Tags have no place on a page that is read, but the words that stand between them have. */
 function leaveOutTags(parent: Parents): void {
-  if (parent.type === 'list') labelItems(parent);
   const children = (parent.children as Nodes[]).flatMap((child): Nodes[] => {
     if ('children' in child) leaveOutTags(child);
     if (child.type !== 'html') return [child];

@@ -45,7 +45,10 @@ export function shownText(page: Node): string {
       if (node.matches('td + td, th + th')) say('\t');
       const sign = signOf(node);
       if (sign !== undefined) return say(sign);
-      if (node.matches('li[data-label]')) say(`${node.getAttribute('data-label')} `);
+      const list = node.parentElement;
+      const number =
+        list instanceof HTMLOListElement && list.start + [...list.children].indexOf(node);
+      if (node.matches('li')) say(number === false ? '• ' : `${number}. `);
     }
     node.childNodes.forEach(read);
   };
