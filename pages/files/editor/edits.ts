@@ -11,6 +11,8 @@ export interface Edit extends Span {
   readonly after: readonly Node[];
   readonly previous?: Neighbour;
   readonly next?: Neighbour;
+  /** The places of all rows of the lists before. */
+  readonly rows: readonly Span[];
 }
 
 interface Neighbour extends Span {
@@ -36,7 +38,7 @@ interface Difference {
 }
 
 /** Enter, undo and moving text make new blocks of old ones. Those that say the same are the same, each once. */
-function asOpened(opened: readonly Node[], blocks: readonly Node[]): Node[] {
+export function asOpened(opened: readonly Node[], blocks: readonly Node[]): Node[] {
   const kept = new Set(blocks);
   const others = opened.filter((block) => !kept.has(block));
   const gone = groupBy(others, ({ textContent }) => textContent);
@@ -69,7 +71,8 @@ export function editsBetween(opened: OpenedText, page: Spaced): readonly Edit[] 
     const gap = previous?.to ?? next?.from ?? text.length;
     const [from, to] = start < end ? [spans[start]?.from, spans[end - 1]?.to] : [];
     const before = withSpace(opened, start, end);
-    return { from: from ?? gap, to: to ?? gap, before, after, previous, next };
+    const rows = spans.slice(start, end).flatMap((span) => span.rows ?? span);
+    return { from: from ?? gap, to: to ?? gap, before, after, previous, next, rows };
   };
   return differencesOf(opened, page).flatMap(
     ({ old: [start, count], now: [first, length], isEach }) =>

@@ -22,34 +22,12 @@ function plainLine(line: string, references: string, kit: MarkdownKit): string {
   return text;
 }
 
-/** The lines that were written last. While the author types in one, the others stay as they are. */
-let lastWritten = { references: '', lines: new Map<string, string>() };
-
 /** One sentence with two stars must not put backslashes into all others: each line by itself. */
-function plainLines(text: string, references: string, kit: MarkdownKit) {
-  const before = lastWritten.references === references ? lastWritten.lines : undefined;
-  const lines = new Map<string, string>();
-  for (const line of text.split('\n')) {
-    lines.set(line, before?.get(line) ?? plainLine(line, references, kit));
-  }
-  lastWritten = { references, lines };
-  return (some: string) =>
-    some
-      .split('\n')
-      .map((line) => lines.get(line) ?? line)
-      .join('\n');
-}
-
-const written = new WeakMap<
-  Node,
-  { readonly references: string; readonly own: string; readonly text: string }
->();
-
-/** Beside another list the kit takes another sign. */
-function writeBelow(above: Node, block: Node, kit: MarkdownKit): string {
-  const both = kit.write([above, block]);
-  return both.slice(kit.write([above]).length).trimStart();
-}
+const plainLines = (text: string, references: string, kit: MarkdownKit) =>
+  text
+    .split('\n')
+    .map((line) => plainLine(line, references, kit))
+    .join('\n');
 
 /**
  * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would
@@ -57,26 +35,17 @@ function writeBelow(above: Node, block: Node, kit: MarkdownKit): string {
  */
 export function writePlain(blocks: readonly Node[], references: string, kit: MarkdownKit): string {
   const all = kit.write(blocks);
-  const inPlainLines = plainLines(all, references, kit);
-  if (blocks.length === 1) return inPlainLines(all);
-  const writeBlock = (block: Node, own: string): string => {
-    const known = written.get(block);
-    if (known?.references === references && known.own === own) return known.text;
-    const plain = inPlainLines(own);
-    const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
-    const text = isSaid ? plain : own;
-    written.set(block, { references, own, text });
-    return text;
-  };
+  if (blocks.length === 1) return plainLines(all, references, kit);
   let text = '';
   let at = 0;
-  for (const [i, block] of blocks.entries()) {
-    const above = blocks[i - 1];
-    const alone = kit.write([block]);
-    const own = above && !all.includes(alone, at) ? writeBelow(above, block, kit) : alone;
+  for (const block of blocks) {
+    const own = kit.write([block]);
     const start = all.indexOf(own, at);
+    // Beside another list the kit may take another sign.
     if (start < 0) continue;
-    text += all.slice(at, start) + writeBlock(block, own);
+    const plain = plainLines(own, references, kit);
+    const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
+    text += all.slice(at, start) + (isSaid ? plain : own);
     at = start + own.length;
   }
   return text + all.slice(at);

@@ -1,5 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model';
 import { withPlainAddresses } from './bareLinks';
+import { writeLines } from './editedLines';
 import {
   type Edit,
   editsBetween,
@@ -10,9 +11,9 @@ import {
   hasBlankLine,
 } from './edits';
 import { writePlain } from './escapes';
-import { withOwnIndent } from './listIndent';
 import type { MarkdownKit, Places, Span } from './markdownKit';
 import { NO_NOTE, says } from './meaning';
+import { writeOutline } from './outline';
 import { overlay } from './overlay';
 import { withPastedText } from './pastedText';
 import { withNamedReferences } from './shortReferences';
@@ -78,25 +79,12 @@ interface Written extends Span {
 }
 
 function writeEdit(
-  { text: source, definitions }: OpenedText,
+  { text: source, definitions }: Pick<OpenedText, 'text' | 'definitions'>,
   edit: Edit,
   references: string,
   kit: MarkdownKit,
 ): Written {
   const { from, to, previous, next } = edit;
-  const [before, after] = [kit.write(edit.before), kit.write(edit.after)];
-  if (before === after) return { from, to, text: source.slice(from, to) };
-
-  // Notes that nobody sees stood between the edited blocks. From now on they stand behind them.
-  const inside = definitions.filter((place) => place.from >= from && place.to <= to);
-  const hidden = inside.map((place) => source.slice(place.from, place.to)).join('\n');
-  if (after === '') return hidden ? { from, to, text: hidden } : withoutBlock(source, edit);
-  const notes = hidden && `\n\n${hidden}`;
-  const own = inside.reduceRight(
-    (text, place) => text.slice(0, place.from - from) + text.slice(place.to - from).trimStart(),
-    source.slice(from, to),
-  );
-
   // Only at the very top does a rule open the front matter.
   const top = previous?.from ? '\n' : '';
   const above = source.slice(previous?.from ?? 0, from);
@@ -109,6 +97,37 @@ function writeEdit(
   // Where blocks stand on neighbouring lines, an edit may need a blank line towards one of them.
   const lineAbove = previous ? blankLineFor(source.slice(previous.to, from)) : '';
   const lineBelow = next ? blankLineFor(source.slice(to, next.from)) : '';
+  const inside = definitions.filter((place) => place.from >= from && place.to <= to);
+
+  const rewrite = (text: string, old: readonly Node[], now: Node) => {
+    const whole = { from: 0, to: text.length, before: old, after: [now], rows: [] };
+    return writeEdit({ text, definitions: [] }, whole, references, kit).text;
+  };
+  const lines = writeLines(source.slice(from, to), edit, [lineAbove, lineBelow], rewrite);
+  if (lines !== undefined) return { from, to, text: lines };
+  const outline = inside.length === 0 && writeOutline(source, edit, rewrite);
+  if (outline) {
+    const { text, sample } = outline;
+    // A list that is indented here and there by less than a level reads as it does only in whole.
+    for (const part of [sample, { text, blocks: edit.after }]) {
+      const addresses = withPlainAddresses(edit.before, part.blocks)?.after;
+      if (isSaid(part.text, part.blocks) || (addresses && isSaid(part.text, addresses)))
+        return { from, to, text };
+    }
+  }
+
+  const [before, after] = [kit.write(edit.before), kit.write(edit.after)];
+  if (before === after) return { from, to, text: source.slice(from, to) };
+
+  // Notes that nobody sees stood between the edited blocks. From now on they stand behind them.
+  const hidden = inside.map((place) => source.slice(place.from, place.to)).join('\n');
+  if (after === '') return hidden ? { from, to, text: hidden } : withoutBlock(source, edit);
+  const notes = hidden && `\n\n${hidden}`;
+  const own = inside.reduceRight(
+    (text, place) => text.slice(0, place.from - from) + text.slice(place.to - from).trimStart(),
+    source.slice(from, to),
+  );
+
   const isInserted = edit.before.length === 0;
   const margins = (line: string) => (isInserted || line === '' ? [line] : ['', line]);
   const around = margins(lineAbove).flatMap((first) =>
@@ -137,29 +156,20 @@ function waysToWrite(
   references: string,
   kit: MarkdownKit,
 ): readonly Way[] {
-  const isList = edit.before[0]?.type.name.endsWith('_list');
-  const indent = (isList && /^[ \t]+/.exec(own)?.[0]) || '';
-  const indented = (text: string) => (indent ? text.replace(/^(?=.)/gm, indent) : text);
-  const write = (blocks: readonly Node[]) => indented(kit.write(blocks));
-  const plain = (blocks: readonly Node[]) => indented(writePlain(blocks, references, kit));
+  const plain = (blocks: readonly Node[]) => writePlain(blocks, references, kit);
   const overlays = (
     { before, after }: Pick<Edit, 'before' | 'after'>,
     source = own,
-    manner = (text: string) => text,
-  ): readonly Way[] => {
-    const inManner = (blocks: readonly Node[]) => manner(plain(blocks));
-    return [
-      () => overlay(source, inManner(before), withPastedText(after, inManner), 'inserted first'),
-      () => overlay(source, inManner(before), inManner(after), 'inserted last'),
-      () => overlay(source, manner(write(before)), manner(write(after)), 'inserted first'),
+  ): readonly Way[] =>
+    [
+      () => overlay(source, plain(before), withPastedText(after, plain), 'inserted first'),
+      () => overlay(source, plain(before), plain(after), 'inserted last'),
+      () => overlay(source, kit.write(before), kit.write(after), 'inserted first'),
     ].map((way) => ({ blocks: after, write: way }));
-  };
-  const withIndent = withOwnIndent(own);
   const addresses = withPlainAddresses(edit.before, edit.after);
   const named = withNamedReferences(own, references);
   return [
     ...(addresses ? overlays(addresses) : []),
-    ...(withIndent ? overlays(edit, own, withIndent) : []),
     ...overlays(edit),
     ...(named
       ? overlays(edit, named.text).map(({ blocks, write }) => ({

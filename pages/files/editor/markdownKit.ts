@@ -7,12 +7,14 @@ import {
 } from '@milkdown/kit/core';
 import type { MilkdownPlugin } from '@milkdown/kit/ctx';
 import type { Node } from '@milkdown/kit/prose/model';
-import type { Root, RootContent } from 'mdast';
+import type { Nodes, Root, RootContent } from 'mdast';
 
 /** Where a block stands in the text that it was read from. */
 export interface Span {
   readonly from: number;
   readonly to: number;
+  /** Of a list the places of all that stands in its items, one behind the other. */
+  readonly rows?: readonly Span[];
 }
 
 export interface Places {
@@ -30,12 +32,25 @@ export interface MarkdownKit {
 }
 
 /** A block begins with its line: the blanks before it are the author's indent. */
-function spanIn(text: string, { position }: RootContent): Span {
+function spanIn(text: string, node: RootContent): Span {
+  const { position } = node;
   const from = position?.start.offset ?? 0;
   let line = from;
   while (text[line - 1] === ' ' || text[line - 1] === '\t') line -= 1;
   const isIndent = line === 0 || text[line - 1] === '\n';
-  return { from: isIndent ? line : from, to: position?.end.offset ?? 0 };
+  const to = position?.end.offset ?? 0;
+  return { from: isIndent ? line : from, to, ...(node.type === 'list' && { rows: rowsIn(node) }) };
+}
+
+function rowsIn(node: Nodes): readonly Span[] {
+  const children: readonly Nodes[] = 'children' in node ? node.children : [];
+  const to = node.position?.end.offset ?? 0;
+  if (node.type !== 'list' && node.type !== 'listItem') {
+    // The place of a paragraph may begin with the box of its item.
+    const [words = node] = node.type === 'paragraph' ? children : [];
+    return [{ from: words.position?.start.offset ?? 0, to }];
+  }
+  return children.length > 0 ? children.flatMap(rowsIn) : [{ from: to, to }];
 }
 
 export function markdownKit(): MarkdownKit & { readonly plugin: MilkdownPlugin } {

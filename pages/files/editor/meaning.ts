@@ -44,6 +44,19 @@ function withoutEdges(children: readonly Words[]): readonly Words[] {
     .filter(({ text }) => text !== '');
 }
 
+/** Two lists of one kind beside each other look like one, and are one as soon as the text is read. */
+function withJoinedLists(children: readonly Words[]): readonly Words[] {
+  const joined: Words[] = [];
+  for (const child of children) {
+    const last = joined.at(-1);
+    const goesOn = child.type?.endsWith('_list') && last?.type === child.type;
+    const content = goesOn && [...(last.content ?? []), ...(child.content ?? [])];
+    if (content) joined.splice(-1, 1, { ...last, content });
+    else joined.push(child);
+  }
+  return joined;
+}
+
 interface Note extends Words {
   readonly attrs?: { readonly label?: string };
 }
@@ -94,12 +107,16 @@ export const NO_NOTE = '\u2063';
 
 const meaningOf = (blocks: readonly Node[]): string =>
   JSON.stringify(
-    blocks
-      .filter((block) => !isEmptyParagraph(block) && block.textContent !== NO_NOTE)
-      .map((block) => withNotesAsTyped(block.toJSON())),
+    withJoinedLists(
+      blocks
+        .filter((block) => !isEmptyParagraph(block) && block.textContent !== NO_NOTE)
+        .map((block) => withNotesAsTyped(block.toJSON())),
+    ),
     (key, value) => {
       if (MANNER.has(key)) return undefined;
       if (key !== 'content') return value;
-      return withoutEmptyEnd(withoutEdges(withoutOwnLinks(value.map(withNotesAsTyped))));
+      return withoutEmptyEnd(
+        withoutEdges(withoutOwnLinks(withJoinedLists(value.map(withNotesAsTyped)))),
+      );
     },
   );
