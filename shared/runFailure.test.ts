@@ -86,6 +86,11 @@ describe('what ended a run', () => {
       'run_failed',
       /^要读的文字超过了/,
     ],
+    [
+      '语言模型返回错误（400）：Range of input length should be [1, 129024]',
+      'run_failed',
+      /^要读的文字超过了/,
+    ],
     ['ENOSPC: no space left on device', 'run_failed', /^磁盘空间不足/],
     ['', 'run_failed', /^对话执行失败，运行环境没有返回具体原因。$/],
   ])('%j', (message, errorCode, reason) => {

@@ -164,8 +164,8 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
     '这一轮读到的图片或文字太多，装不进一次请求。已写入的文件会保留，可直接回复「继续」接着做。',
   ],
   [
-    /input_too_large|context_length_exceeded|context (?:window|length|size)|(?:prompt|input) is too long/i,
-    '要读的文字超过了模型一次能装下的长度。请把长文存成作品里的文件，让写作助手分段读，或换一个上下文更长的模型；已写入的文件会保留。',
+    /input_too_large|context_length_exceeded|context (?:window|length|size)|(?:prompt|input) is too long|input (?:length|token count)|model token limit/i,
+    '要读的文字超过了模型一次能装下的长度。请把长文存成作品里的文件，让写作助手分段读；也可以新建对话，或换一个上下文更长的模型。已写入的文件会保留。',
   ],
   [
     STREAM_INTERRUPTED,

@@ -7,6 +7,8 @@ const MOST_MESSAGES = 100;
 /** About what one message takes of the budget. */
 const CHARS_PER_MESSAGE = 400;
 const CUT = '...(truncated)';
+const REST =
+  'If you need the rest of a truncated message, read its "content" in this file, one JSON record a line: ';
 
 /** Of a longer text its beginning stays, and its end where there is room for more. */
 export function truncateConversationHistoryContent(
@@ -29,7 +31,7 @@ function formatBlock(lines: readonly string[], log?: string): string {
   const isCut = lines.some((line) => line.includes(`\n${CUT}`));
   return [
     '## Conversation history (same thread, oldest first)',
-    ...(log && isCut ? [`Read the rest of a truncated message, if you need it, in ${log}`] : []),
+    ...(log && isCut ? [REST + log] : []),
     ...lines,
     '---',
     '',

@@ -138,7 +138,7 @@ describe('the history of a conversation', () => {
     expect(cut.length).toBeLessThanOrEqual(16_000);
     expect(cut.match(/\.\.\.\(truncated\)/g)).toHaveLength(7);
     expect(conversationHistoryBlock(long, '', 16_000, undefined, '/记录.jsonl')).toMatch(
-      /^.*\nRead the rest of a truncated message.*记录\.jsonl\nUser: /,
+      /^.*\nIf you need the rest of a truncated message.*记录\.jsonl\nUser: /,
     );
   });
 });
