@@ -10,6 +10,7 @@ import { historyProviderConfig } from '@milkdown/kit/plugin/history';
 import { listener } from '@milkdown/kit/plugin/listener';
 import { uploadConfig } from '@milkdown/kit/plugin/upload';
 import {
+  emphasisStarInputRule,
   emphasisUnderscoreInputRule,
   headingKeymap,
   insertHrInputRule,
@@ -166,6 +167,7 @@ export async function openRichEditor(
     listener,
     insertHrInputRule,
     strikethroughInputRule,
+    emphasisStarInputRule,
     emphasisUnderscoreInputRule,
     strongInputRule,
     // The page itself counts the items. The kit would go through the whole document with each key.

@@ -14,6 +14,8 @@ import { isNewRule } from './besideBlocks';
 const STRUCK = /(?<![\w:/~])~~(?![~\s])(.*?[^~\s])~~$/;
 /** Within a word of any script underscores are letters, 合同_v2_终稿, as when a text is read. */
 const SLANTED = /(?<![\p{L}\p{N}_:/])_(?![_\s])(.*?[^_\s])_$/u;
+/** Stars in two lines are two notes. A line break is read as this letter. */
+const STARRED = /(?<!\*)\*([^*\uFFFC]+)\*$/;
 const BOLD = /(?<![\w:/])(?:\*\*|(?<![\p{L}\p{N}])__)([^*_]+?)(?:\*\*|__)(?![\w/])$/u;
 /** A game may say [等级](+1): only documents and websites have an address. */
 const LINKED = /(?<!!)\[([^[\]]+)\]\((?=<?https?:|.*\.md\b)(?:<[^<>]+>|[^\s()<>]+)\)$/;
@@ -23,7 +25,9 @@ const href = ([typed]: RegExpMatchArray) => ({ href: /\(<?([^<>]+)>?\)$/.exec(ty
 
 export const typedMarks = [
   $inputRule((ctx) => markRule(STRUCK, strikethroughSchema.type(ctx))),
-  $inputRule((ctx) => markRule(SLANTED, emphasisSchema.type(ctx), { getAttr: marker })),
+  ...[SLANTED, STARRED].map((slanted) =>
+    $inputRule((ctx) => markRule(slanted, emphasisSchema.type(ctx), { getAttr: marker })),
+  ),
   $inputRule((ctx) => markRule(BOLD, strongSchema.type(ctx), { getAttr: marker })),
   $inputRule((ctx) => markRule(LINKED, linkSchema.type(ctx), { getAttr: href })),
 ];
