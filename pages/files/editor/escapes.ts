@@ -1,6 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model';
 import type { MarkdownKit } from './markdownKit';
-import { readsAlike, says } from './meaning';
+import { readsAlike } from './meaning';
 
 const ESCAPE = /\\([!-/:-@[-`{-~])|&#x(?:20|9);/g;
 const BLANKS: Readonly<Record<string, string>> = { '&#x20;': ' ', '&#x9;': '\t' };
@@ -29,24 +29,6 @@ const plainLines = (text: string, references: string, kit: MarkdownKit) =>
     .map((line) => plainLine(line, references, kit))
     .join('\n');
 
-/**
- * The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Of several blocks one that would
- * say something else without keeps them; whether one alone does is seen when its edit is read.
- */
-export function writePlain(blocks: readonly Node[], references: string, kit: MarkdownKit): string {
-  const all = kit.write(blocks);
-  if (blocks.length === 1) return plainLines(all, references, kit);
-  let text = '';
-  let at = 0;
-  for (const block of blocks) {
-    const own = kit.write([block]);
-    const start = all.indexOf(own, at);
-    // Beside another list the kit may take another sign.
-    if (start < 0) continue;
-    const plain = plainLines(own, references, kit);
-    const isSaid = plain === own || says(`${plain}\n\n${references}`, [block], kit);
-    text += all.slice(at, start) + (isSaid ? plain : own);
-    at = start + own.length;
-  }
-  return text + all.slice(at);
-}
+/** The kit escapes more than it must: 【系统】[获得经验] needs no backslash. Whether all is said is seen when it is read. */
+export const writePlain = (blocks: readonly Node[], references: string, kit: MarkdownKit) =>
+  plainLines(kit.write(blocks), references, kit);

@@ -1,5 +1,4 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model';
-import { diffIndices } from 'node-diff3';
 import { asOpened, type Edit } from './edits';
 
 interface Item {
@@ -34,22 +33,17 @@ const rowsOf = (blocks: readonly Node[], items: readonly Item[] = []): readonly 
       : [{ block, items, hasSign: i === 0 && items.length > 0 }],
   );
 
-/** For each block the old one that it comes of: itself, or one that was edited, divided or joined there. */
-function originsOf(old: readonly Node[], now: readonly Node[]): readonly (number | undefined)[] {
-  const origins: (number | undefined)[] = [];
-  let shift = 0;
-  const keep = (end: number) => {
-    while (origins.length < end) origins.push(origins.length + shift);
-  };
-  for (const { buffer1, buffer2 } of diffIndices([...old], [...now])) {
-    const [[start, count], [first, length]] = [buffer1, buffer2];
-    keep(first);
-    for (let i = 0; i < length; i += 1)
-      origins.push(count > 0 ? start + Math.min(i, count - 1) : undefined);
-    shift = start + count - first - length;
-  }
-  keep(now.length);
-  return origins;
+/** For each row the old one that it comes of: itself, or one that was edited or divided there. */
+function originsOf(old: readonly Row[], now: readonly Node[]): readonly (number | undefined)[] {
+  const places = new Map(old.map(({ block }, i) => [block, i]));
+  const kept = new Set(now);
+  const isEdited = (place: number) => old[place] !== undefined && !kept.has(old[place].block);
+  let above = -1;
+  return now.map((block) => {
+    const origin = places.get(block) ?? [above + 1, above].find(isEdited);
+    above = origin ?? above;
+    return origin;
+  });
 }
 
 const columnOf = (begin: string) =>
@@ -105,10 +99,7 @@ export function writeOutline(
     old.map(({ block }) => block),
     rows.map(({ block }) => block),
   );
-  const origins = originsOf(
-    old.map(({ block }) => block),
-    known,
-  );
+  const origins = originsOf(old, known);
 
   /** At each depth the item that was written last, or else the first one there was. */
   const last: Written[] = [];
