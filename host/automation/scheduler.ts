@@ -58,7 +58,8 @@ const changeSchedules = (change: (schedules: Schedules) => Schedules | Promise<S
     const path = await schedulesFile();
     const before = (await readJsonToChange(path, '自动化规则', schedulesIn)) ?? [];
     const after = await change(before);
-    if (after !== before) await writeJsonFileAtomically(path, { version: 1, schedules: after });
+    const isSame = after.length === before.length && after.every((one, at) => one === before[at]);
+    if (!isSame) await writeJsonFileAtomically(path, { version: 1, schedules: after });
     return after;
   });
 
@@ -103,21 +104,15 @@ export const automationHandlers: Served<typeof automationChannels, Page> = {
     return find(changed);
   },
   async deleteAutomationSchedule(id) {
-    await changeSchedules((schedules) =>
-      schedules.some((schedule) => schedule.id === id)
-        ? schedules.filter((schedule) => schedule.id !== id)
-        : schedules,
-    );
+    await changeSchedules((schedules) => schedules.filter((schedule) => schedule.id !== id));
   },
 };
 
 const disable = (id: string, reason: string) =>
   changeSchedules((schedules) =>
-    schedules.some((schedule) => schedule.id === id && schedule.enabled)
-      ? schedules.map((schedule) =>
-          schedule.id === id ? disabledSchedule(schedule, reason, now()) : schedule,
-        )
-      : schedules,
+    schedules.map((schedule) =>
+      schedule.id === id && schedule.enabled ? disabledSchedule(schedule, reason, now()) : schedule,
+    ),
   );
 
 let isQuitting = false;
@@ -200,26 +195,25 @@ async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {
 const warn = (message: string, error: unknown) =>
   note({ scope: 'automation', level: 'warn', message, data: { reason: String(error) } });
 
-async function tick(): Promise<void> {
-  await changeSchedules(async (schedules) => {
-    const after: AutomationSchedule[] = [];
-    for (const schedule of schedules) {
-      const time = now();
-      const step = dueStep(schedule, time);
-      if (step === 'wait') after.push(schedule);
-      else if (step === 'give up') after.push(disabledSchedule(schedule, '当天未排上', time));
-      else {
-        after.push(
-          await fire(schedule).catch((error) => {
-            warn('automation.fire', error);
-            return { ...schedule, lastAttemptOn: time.day };
-          }),
-        );
-      }
-    }
-    return after.some((schedule, index) => schedule !== schedules[index]) ? after : schedules;
+/** Answers the rule as it stands after a look at it. */
+async function follow(schedule: AutomationSchedule): Promise<AutomationSchedule> {
+  const time = now();
+  const step = dueStep(schedule, time);
+  if (step === 'wait') return schedule;
+  if (step === 'give up') return disabledSchedule(schedule, '当天未排上', time);
+  return fire(schedule).catch((error) => {
+    warn('automation.fire', error);
+    return { ...schedule, lastAttemptOn: time.day };
   });
 }
+
+const tick = () =>
+  changeSchedules(async (schedules) => {
+    const after: AutomationSchedule[] = [];
+    // One after another: a rule that starts holds back the next one of its work.
+    for (const schedule of schedules) after.push(await follow(schedule));
+    return after;
+  });
 
 let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -241,10 +235,7 @@ export async function startAutomationScheduler(): Promise<void> {
   isQuitting = false;
   timer = setInterval(scan, TICK_MS);
   timer.unref();
-  await changeSchedules((schedules) => {
-    const after = skipsAtLaunch(schedules, now());
-    return after.some((schedule, index) => schedule !== schedules[index]) ? after : schedules;
-  })
+  await changeSchedules((schedules) => skipsAtLaunch(schedules, now()))
     .then(tellKilledRuns)
     .catch((error) => warn('automation.launch', error));
   // Before that, nobody seems to be signed in.
