@@ -98,7 +98,9 @@ export function TreeRows({
       )}
       {visible.below > 0 && <div style={{ height: visible.below }} />}
       {rows.length === 0 && !rootError && tree.listings.has('') && (
-        <p className={`fine ${style.none}`}>没有匹配的文件。</p>
+        <p className={`fine ${style.none}`} role="status">
+          没有匹配的文件。
+        </p>
       )}
       {children}
     </div>

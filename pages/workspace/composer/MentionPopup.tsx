@@ -89,7 +89,7 @@ export function MentionPopup({
     <div className={`menu ${style.popup}`} onMouseDown={keepFocus}>
       {/* The focus stays in the field: nothing else tells which row Enter takes. */}
       <p className="sr" role="status">
-        {items[selectedIndex]?.label}
+        {items[selectedIndex]?.label ?? '没有匹配项'}
       </p>
       {scope && (
         <div className={`apart ${style.popupHead}`}>

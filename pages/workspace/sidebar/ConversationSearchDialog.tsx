@@ -105,7 +105,7 @@ function SearchContent({ onClose }: { readonly onClose: () => void }) {
         }}
       />
       <p className="sr" role="status">
-        {rows[active]?.conversation.title}
+        {rows[active]?.conversation.title ?? '没有找到相关对话'}
       </p>
       <div ref={results} className={style.results}>
         {section('置顶对话', pinned, 0)}
