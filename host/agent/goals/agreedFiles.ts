@@ -59,10 +59,7 @@ export async function freezeGoal(work: Work, goal: GoalRecord): Promise<FrozenGo
     verifier_hash: hashOf(script),
     verifier_confirmed: script.toString(),
     objective_confirmed: spec.toString(),
-    status: 'executing',
-    completion_pending: false,
     idle_rounds: 0,
-    updated_at: new Date().toISOString(),
   };
   return { goal: frozen, verifier };
 }
@@ -113,9 +110,8 @@ export async function readAnew(
 ): Promise<FrozenGoal & { readonly isRewritten: boolean }> {
   const isRewritten = !(await isAsAgreed(work, goal));
   const { goal: anew, ...found } = await freezeGoal(work, goal);
-  const { status, updated_at } = goal;
   const { spec_hash } = isRewritten ? goal : anew;
-  return { ...found, goal: { ...anew, status, updated_at, spec_hash }, isRewritten };
+  return { ...found, goal: { ...anew, spec_hash }, isRewritten };
 }
 
 /** What has become of a goal's files in a round. */

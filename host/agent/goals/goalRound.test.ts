@@ -7,7 +7,7 @@ import {
   takeGoalRoundBlock,
   takeUnansweredCard,
 } from './goalRound';
-import { judgeGoalRound, type VerifierOutcome } from './judgeRound';
+import { judgeGoalRound, noticeOf, type VerifierOutcome } from './judgeRound';
 
 const fenced = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
 
@@ -206,4 +206,11 @@ test.each<[string, Round, object]>([
     maxRounds: 5,
   });
   expect(verdict).toMatchObject(expected);
+});
+
+test('a goal that waits tells once what its script has found', () => {
+  const told = (found: string) =>
+    noticeOf({ kind: 'awaiting_confirmation', reason: '2 章', goal }, found);
+  expect(told('2 章')).toBe('**本轮停下等确认。** 2 章\n\n确认后回 `/goal` 继续下一批。');
+  expect(told('缺 1 章')).toContain('** 2 章\n\n验收脚本的结果：缺 1 章\n\n');
 });

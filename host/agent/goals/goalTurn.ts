@@ -53,7 +53,7 @@ export interface GoalTurn {
 const info = (message: string): readonly GoalNotice[] => [{ level: 'info', message }];
 const warning = (message: string): readonly GoalNotice[] => [{ level: 'warning', message }];
 
-const EXECUTING = { status: 'executing' } as const;
+const EXECUTING = { status: 'executing', completion_pending: false } as const;
 
 type Step = Omit<GoalTurn, 'directive'>;
 

@@ -119,7 +119,8 @@ export function noticeOf({ kind, reason, goal }: GoalVerdict, found = ''): strin
     return `**验收脚本已判定完成。** ${reason}\n\n确认无误就回 \`/goal\`，目标结束；还要改就直接说要改哪里。`;
   }
   // The agent may take for finished what the script does not.
-  const beside = found && found !== reason && `\n\n验收脚本的结果：${compactFailureText(found)}`;
+  const beside =
+    found && found !== reason ? `\n\n验收脚本的结果：${compactFailureText(found)}` : '';
   return `**本轮停下等确认。** ${reason}${beside}\n\n确认后回 \`/goal\` 继续下一批。`;
 }
 

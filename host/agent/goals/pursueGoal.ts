@@ -40,13 +40,12 @@ function triesAfter(
   hasWorked: boolean,
 ): number {
   if (isAuthors) return MOST_TRIES;
-  const isBroken = action === 'pause';
   if (hasNewScript) return 0;
   // Ordinary models forget their mark, announce what they are going to do, and write on by a script that is out of date.
   const isDone = hasWorked
     ? !hasNewSpec
     : tries < MOST_TRIES || ['respond', 'confirm'].includes(action);
-  return isDone && !isBroken && action !== 'none' ? 0 : Math.max(0, tries - 1);
+  return isDone && action !== 'none' && action !== 'pause' ? 0 : Math.max(0, tries - 1);
 }
 
 /**
@@ -71,11 +70,10 @@ async function settle(
     const failed = { ...verifier, failed: true, done: false, stop: false, reason: refusal };
     return { goal, tries: MOST_TRIES, verifier: failed };
   }
-  const frozen = { ...anew, status: goal.status };
-  if (tries === 0) return { goal: frozen, tries, verifier };
+  if (tries === 0) return { goal: anew, tries, verifier };
   // The record names the text that the script was written for.
   const { spec_hash } = goal;
-  return { goal: { ...frozen, spec_hash }, tries, verifier: { ...verifier, done: false } };
+  return { goal: { ...anew, spec_hash }, tries, verifier: { ...verifier, done: false } };
 }
 
 /** The reply of a round that has said nothing, as one that broke off, where its author is heard next. */
