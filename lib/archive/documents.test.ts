@@ -10,6 +10,7 @@ import { parseCharacters, parseDramaCharacters, parsePeople } from './people';
 import { isPersonSection } from './personNames';
 import { toPlotVolumes } from './plotVolumes';
 import { buildDomain } from './skeleton';
+import { knowAgain } from './told';
 import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
@@ -786,6 +787,34 @@ test.each([
     expect(people.map(({ name }) => name).join(' ')).toBe(names);
   }
   expect(cards[0]?.source?.heading).toBe(heading);
+});
+
+test('what stands as it stood is itself, whatever an older program kept of it', () => {
+  const rule = (name: string, trait: string, ...facts: string[]) => ({
+    key: name,
+    name,
+    trait,
+    facts: [trait, ...facts].join('\n'),
+    source: { file: `设定/${name}.md`, heading: name },
+  });
+  const [fire, tide, part] = [
+    '听见第三声必须停下',
+    '写错一笔就反噬',
+    '四品以上的人才能用',
+  ] as const;
+  const others = [
+    rule('归墟', part, '由另一个人替你付账'),
+    rule('雾钟', tide, '喊出去的话隔一年才回来'),
+  ];
+  const now = [rule('火井', fire, '白塔术', '归墟'), rule('灰潮', tide, '过河'), ...others];
+  const texts = ['违背的人会忘记自己名字', '子时以后不许点灯', part, '由另一个人替你付账'];
+  const before = [
+    rule('火井', fire, '白塔术', '归墟', ...texts),
+    rule('灰潮', tide, '过河', '烧不着的灯照不见鬼', fire),
+    ...others,
+  ];
+  const known = knowAgain(now, before);
+  expect(now.map((thing) => known.get(thing)?.name)).toEqual(['火井', '灰潮', '归墟', '雾钟']);
 });
 
 test('the last chapter is the one being written', () => {

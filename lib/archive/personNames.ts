@@ -132,7 +132,7 @@ function remembered<T>(read: (text: string) => T): (text: string) => T {
   };
 }
 
-/** How scripts number their people: "C01 沈知意", "CHAR_01：沈知意", "沈知意（C01）". "T800 终结者" is one name. */
+/** How scripts number their people: "C01 沈知意", "CHAR_01：沈知意", "沈知意（C01）". T800 is a name. */
 const PERSON_ID = /(?<![A-Za-z0-9])[A-Za-z]{1,4}[-_]?0?[0-9]{1,2}(?![0-9])/.source;
 const PERSON_IDS = new RegExp(
   `[（([]${PERSON_ID}[)）\\]]\\s*|${PERSON_ID}[\\s:：.,，·•|｜\\-—–_]*(?=\\p{Script=Han})`,

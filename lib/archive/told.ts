@@ -262,7 +262,7 @@ function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
     likestOf(things.filter(({ facts }) => facts)),
   );
   return (thing: T, was: T): boolean => {
-    if (thing.facts === was.facts && thing.trait === was.trait) return false;
+    if (thing.trait === was.trait) return false;
     const present = was.facts ? likestNow?.(was) : undefined;
     const former = thing.facts ? likestBefore?.(thing) : undefined;
     return (present ?? former) !== undefined && present !== thing && former !== was;

@@ -23,7 +23,10 @@ const isNumbered = ({ title }: Partial<PlotVolume>) => volumeNumber(title) !== u
 const isList = (volume: PlotVolume, known: readonly PlotVolume[] = []): boolean =>
   !isNumbered(volume) && known.some(isNumbered) && (volume.outline ?? []).some(isNumbered);
 
-/** The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and those with a number. */
+/**
+ * The documents with the acts that stand in the outlines of volumes: those of which the agent has told, and those that
+ * have a number.
+ */
 export function withOutlinedActs(
   documents: ProjectArchive,
   { archive, told }: ProjectDomain,
