@@ -14,7 +14,7 @@ import {
   recallSaves,
 } from './agentAtWork';
 import { begunIn, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
-import { canBeSaved, readOnlyReason } from './saveDraft';
+import { canBeSaved, readOnlyReason, savesUnderWay } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
 
@@ -77,7 +77,9 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.
-  if (workspace().selectedFile !== opened) return followDisk();
+  const saving = savesUnderWay(projectId, opened);
+  if (saving) await saving;
+  if (saving || workspace().selectedFile !== opened) return followDisk();
   // In another encoding, the same text may be written to.
   const isChanged =
     file.content !== opened.content || readOnlyReason(file) !== readOnlyReason(opened);

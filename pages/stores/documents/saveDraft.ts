@@ -1,6 +1,6 @@
 import { isTooLong } from '../../../shared/documentLimit';
 import { isEditableTextPath } from '../../../shared/fileKinds';
-import { inTurn } from '../../../shared/inTurn';
+import { inTurn, isInTurn } from '../../../shared/inTurn';
 import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
@@ -75,6 +75,14 @@ function warnOfLength(path: string, before: string, content: string): void {
   );
 }
 
+const turnOf = (projectId: string, file: OpenFile) => `${projectId}:${lastSaved(file).path}`;
+
+/** The end of the saves that are on their way into a file, if any: what stands there may be the author's own. */
+export function savesUnderWay(projectId: string, file: OpenFile): Promise<void> | undefined {
+  const turn = turnOf(projectId, file);
+  return isInTurn(turn) ? inTurn(turn, async () => {}) : undefined;
+}
+
 /**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
  * unless the author has asked to save over it: then a text that nobody has changed is written too, for its
@@ -90,7 +98,7 @@ export async function saveDraft(
   if (!selectedFile || !canBeSaved(projectId, selectedFile) || !isWanted) {
     return { kind: 'nothing to save' };
   }
-  return inTurn(`${projectId}:${lastSaved(selectedFile).path}`, async () => {
+  return inTurn(turnOf(projectId, selectedFile), async () => {
     const before = lastSaved(selectedFile);
     const { path } = before;
     const isSaved = before.content === content && !before.isBroughtBack;

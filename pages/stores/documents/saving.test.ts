@@ -674,6 +674,26 @@ test('who saves twice by key saves over nothing that others have just written in
   expect(disk.get(CHAPTER)).toBe('雾从河心起来。船来。\n灯灭。');
 });
 
+test('what is just being saved half written is no sentence of others', async () => {
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  vi.spyOn(bridge, 'writeFile').mockImplementationOnce(async (_projectId, path, content) => {
+    disk.set(path, `${content}\n\n船来。`);
+    await answered;
+    return true;
+  });
+  type('雾。\n\n他听');
+  const saving = saveDocument();
+  type('雾。\n\n他听见钟声。');
+  const following = followDisk();
+  await quiet();
+  answer();
+  await Promise.all([saving, following]);
+  expect(workspace().draftFileContent).toBe('雾。\n\n他听见钟声。\n\n船来。');
+});
+
 test('another writer’s text does not break into a word that is half typed', async () => {
   const stop = reportsTyping(() => true);
   disk.set(CHAPTER, '雾浓。');
