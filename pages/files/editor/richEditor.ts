@@ -15,6 +15,7 @@ import {
   headingKeymap,
   insertHrInputRule,
   strongInputRule,
+  syncHeadingIdPlugin,
   syncListOrderPlugin,
 } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
@@ -170,7 +171,8 @@ export async function openRichEditor(
     emphasisStarInputRule,
     emphasisUnderscoreInputRule,
     strongInputRule,
-    // The page itself counts the items. The kit would go through the whole document with each key.
+    // The page itself counts the items, and no link leads to a heading. With each key these would go through all.
+    syncHeadingIdPlugin,
     syncListOrderPlugin,
   ]);
   addFeatures(crepe, look);
