@@ -368,8 +368,11 @@ test('a text that would be garbage is refused, with a way out', async () => {
   await writeFile(join(folder, '繁.txt'), toBig5(verse.repeat(99)));
   const splitting = split(...inputs('繁.txt'), '--out', join(folder, '繁'));
   await expect(splitting).rejects.toThrow(/「繁.txt」.*Big5.*另存为 UTF-8/);
-  await writeFile(join(folder, '卷.txt'), 'PK\x03\x04');
-  await expect(split(...inputs('卷.txt'), '--dry-run')).rejects.toThrow(/「卷.txt」.*Word.*纯文本/);
+  for (const begin of ['PK\x03\x04', '\xd0\xcf\x11\xe0', '{\\rtf1']) {
+    await writeFile(join(folder, '卷.txt'), begin, 'latin1');
+    const document = split(...inputs('卷.txt'), '--dry-run');
+    await expect(document).rejects.toThrow(/「卷.txt」.*Word.*纯文本/);
+  }
   // An old poem has few of the usual words, and enough of them.
   const poem = '第一章 靜夜思\n床前明月光，疑是地上霜。舉頭望明月，低頭思故鄉。\n';
   await writeFile(join(folder, '詩.txt'), poem.repeat(50));

@@ -134,9 +134,13 @@ function refuseGarbage(fileName, text) {
   );
 }
 
+/** How Word documents begin, new ones and old, and RTF. */
+const DOCUMENTS = ['PK\x03\x04', '\xd0\xcf\x11\xe0', '{\\rtf'];
+
 /** Only TXT files can be chosen, so some authors give that name to a Word document. */
 function refuseDocument(fileName, bytes) {
-  if (bytes.subarray(0, 4).toString('latin1') !== 'PK\x03\x04') return;
+  const begin = bytes.subarray(0, 5).toString('latin1');
+  if (!DOCUMENTS.some((sign) => begin.startsWith(sign))) return;
   throw new Error(
     `「${fileName}」不是 TXT，只是改了扩展名的 Word 文档或压缩包。请改回原来的扩展名，打开后另存为“纯文本”，再重新上传。`,
   );
