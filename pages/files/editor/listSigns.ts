@@ -44,13 +44,6 @@ const withSigns = <Id extends string>(list: $NodeSchema<Id>, ordered: boolean) =
           state.next(children).closeNode();
         },
       },
-      toMarkdown: {
-        ...schema.toMarkdown,
-        runner: (state, { attrs, content }) => {
-          state.openNode('list', undefined, { ordered, start: attrs.order, ...attrs });
-          state.next(content).closeNode();
-        },
-      },
     };
   });
 

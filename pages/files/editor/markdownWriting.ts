@@ -40,27 +40,6 @@ const withTagsInCells =
     return lines.map((value) => write({ ...node, value }, parent, state, info)).join('<br>');
   };
 
-const BULLETS = ['-', '*', '+'];
-const BEHIND_NUMBERS = ['.', ')'];
-
-/** Items take the sign of their list, a new list that of the one around it. Two in a row must differ. */
-const writeList: Handle = (node, _parent, state, info) => {
-  const { bulletCurrent: outer = '', bulletLastUsed: last, options } = state;
-  const { incrementListMarker } = options;
-  const signs = node.ordered ? BEHIND_NUMBERS : BULLETS;
-  const wanted = [node.sign, outer, ...signs].filter((sign) => signs.includes(sign));
-  const sign = wanted.find((one) => one !== last);
-  state.bulletCurrent = sign;
-  options.incrementListMarker = node.counts;
-  const exit = state.enter('list');
-  const written = state.containerFlow(node, info);
-  exit();
-  options.incrementListMarker = incrementListMarker;
-  state.bulletCurrent = outer;
-  state.bulletLastUsed = sign;
-  return written;
-};
-
 /** The kit leaves text before a blank as it is, also "- " at the beginning of a line. */
 const writeText: Handle = ({ value }, _parent, state, info) =>
   state.safe(value, { ...info, encode: [] });
@@ -79,7 +58,6 @@ export function soundHandlers({ strong, emphasis, ...others }: Handlers): Handle
     ...(strong && { strong: withBlanksOutside(withMarksInWords(strong), 2) }),
     ...(emphasis && { emphasis: withBlanksOutside(withMarksInWords(emphasis), 1) }),
     break: (_node, _parent, { stack }) => (stack.includes('tableCell') ? '<br>' : '\\\n'),
-    list: writeList,
     delete: withBlanksOutside(writeDeleted, 2),
   };
 }
