@@ -79,32 +79,28 @@ export async function listGoals(projectId: string): Promise<GoalRecord[]> {
   return goals.filter((goal) => goal !== null);
 }
 
-/** Of several goals that a conversation has had the one changed last counts. */
-async function findLast(
-  projectId: string,
-  conversationId: string,
-  isWanted: (goal: GoalRecord) => boolean = () => true,
-): Promise<GoalRecord | null> {
+/** All that a conversation has had, the one changed last before the others. */
+async function goalsOf(projectId: string, conversationId: string): Promise<GoalRecord[]> {
   const goals = (await listGoals(projectId)).filter(
-    (goal) => goal.conversation_id === conversationId && isWanted(goal),
+    ({ conversation_id }) => conversation_id === conversationId,
   );
-  return goals.sort((a, b) => ((a.updated_at ?? '') < (b.updated_at ?? '') ? 1 : -1))[0] ?? null;
+  return goals.sort((a, b) => ((a.updated_at ?? '') < (b.updated_at ?? '') ? 1 : -1));
 }
 
 /** A conversation pursues one goal at a time. */
-export const findActiveGoal = (
+export const findActiveGoal = async (
   projectId: string,
   conversationId: string,
-): Promise<GoalRecord | null> => findLast(projectId, conversationId, isActive);
+): Promise<GoalRecord | null> => (await goalsOf(projectId, conversationId)).find(isActive) ?? null;
 
 /** What its author can go on with: the active goal, or else the last one if that is stuck. */
 export async function findOpenGoal(
   projectId: string,
   conversationId: string,
 ): Promise<GoalRecord | null> {
-  const active = await findActiveGoal(projectId, conversationId);
-  const last = active ?? (await findLast(projectId, conversationId));
-  return last && !ENDED.includes(last.status) ? last : null;
+  const goals = await goalsOf(projectId, conversationId);
+  const goal = goals.find(isActive) ?? goals[0];
+  return goal && !ENDED.includes(goal.status) ? goal : null;
 }
 
 interface NewGoal {
