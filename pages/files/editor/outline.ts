@@ -57,7 +57,7 @@ const numberOf = ({ list: { attrs }, index }: Item) => attrs.order + (attrs.coun
 
 /** An item begins like the one that it was, or like the last beside it; its number counts on. */
 function beginItem(item: Item, outer: string, model?: Written): string {
-  const { list } = item;
+  const { list, index } = item;
   const [, indent, digits = '', sign, blanks] =
     /^([ \t]*)(\d*)([-*+.)])([ \t]*)/.exec(model?.begin ?? '') ?? [];
   const before = model?.items.at(-1);
@@ -65,7 +65,10 @@ function beginItem(item: Item, outer: string, model?: Written): string {
   const isNumbered = list.type.name === 'ordered_list';
   const isCounted = like && numberOf(item) === numberOf(like);
   const ownSign = list.attrs.sign || (like && sign) || (isNumbered ? '.' : '-');
-  return `${indentBelow(outer, indent)}${isNumbered ? (isCounted ? digits : numberOf(item)) : ''}${ownSign}${blanks || ' '}`;
+  // Behind the sign of an item without words there may be none.
+  const ownBlanks =
+    blanks || (blanks === '' && !list.child(index).firstChild?.childCount ? '' : ' ');
+  return `${indentBelow(outer, indent)}${isNumbered ? (isCounted ? digits : numberOf(item)) : ''}${ownSign}${ownBlanks}`;
 }
 
 function boxOf({ list, index }: Item, own = ''): string {
@@ -134,7 +137,8 @@ export function writeOutline(
 
     let words = was?.words ?? '';
     if (!isKept || begin !== was.begin) {
-      const indent = /\n([ \t]*).*$/.exec(words)?.[1] ?? '';
+      const indents = words.match(/(?<=\n)[ \t]*(?=\S)/g) ?? [];
+      const [indent = ''] = indents.sort((one, other) => one.length - other.length);
       const plain = words.replaceAll(`\n${indent}`, '\n');
       const inner = begin === was?.begin ? indent : indentBelow(outer[depth] ?? '', own && indent);
       words = isKept ? plain : write(plain, was ? [was.block] : [], block);
