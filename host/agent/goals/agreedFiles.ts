@@ -8,9 +8,9 @@ import { simplified } from '../../../shared/simplified';
 import { readPlainFile } from '../../disk/plainFile';
 import { readConversation } from '../../projects/conversations';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
-import { ownChangesOf } from '../../workspace/unseenTexts';
+import { ownChangesIn } from '../../workspace/unseenTexts';
 import type { GoalRecord } from './goalRecord';
-import { runVerifier } from './goalVerifier';
+import { validateVerifierScript } from './goalVerifier';
 import type { VerifierOutcome } from './judgeRound';
 
 type Work = Pick<ProjectRecord, 'folderPath'>;
@@ -21,17 +21,14 @@ const hashOf = (bytes: Buffer | undefined) =>
   bytes ? createHash('sha256').update(bytes).digest('hex') : '';
 
 /** What the script of a goal says of the work. That may be nothing. */
-const askVerifier = ({ folderPath }: Work, scriptRelPath: string): Promise<VerifierOutcome> =>
-  runVerifier({ projectFolder: folderPath, scriptRelPath }).then(
-    (found) => ({ ...found, failed: false }),
-    (error) => ({
-      done: false,
-      stop: false,
-      metrics: null,
-      reason: messageOf(error),
-      failed: true,
-    }),
+async function askVerifier({ folderPath }: Work, scriptRelPath: string): Promise<VerifierOutcome> {
+  const ran = { intact: true, ran: true, failed: false };
+  const silent = { done: false, stop: false, metrics: null };
+  return validateVerifierScript({ projectFolder: folderPath, scriptRelPath }).then(
+    (found) => ({ ...ran, ...found }),
+    (error) => ({ ...ran, ...silent, failed: true, reason: messageOf(error) }),
   );
+}
 
 /** A goal as its files stand, with what its script finds now. One that is refused stays as it was. */
 export interface FrozenGoal {
@@ -94,10 +91,7 @@ async function isAsAgreed(work: Work, goal: GoalRecord): Promise<boolean> {
   if (spec_hash !== '' && !(await isAs(work, spec_path, spec_hash))) return false;
   if (verifier_hash === '' || (await isAs(work, verifier_path, verifier_hash))) return true;
   const messages = await readConversation(project_id, conversation_id);
-  const changes = messages
-    .flatMap(({ events = [] }) => events)
-    .flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
-  return bringBackScript(goal, changes);
+  return bringBackScript(goal, ownChangesIn(messages.flatMap(({ events = [] }) => events)));
 }
 
 /**

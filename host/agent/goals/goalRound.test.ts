@@ -106,6 +106,8 @@ test('only the first mark of a round is taken out', () => {
 });
 
 const clean: VerifierOutcome = {
+  intact: true,
+  ran: true,
   failed: false,
   done: false,
   stop: false,
@@ -116,6 +118,7 @@ const goal = {
   status: 'executing',
   round_count: 1,
   idle_rounds: 2,
+  tokens_used: 0,
   last_metrics: { chapters: 1 },
   last_artifact_fingerprint: 'a',
 } as unknown as GoalRecord;
@@ -163,11 +166,7 @@ test.each<[string, Round, object]>([
     { action: 'respond', verifier: { failed: true } },
     { kind: 'awaiting_confirmation', goal: { idle_rounds: 0 } },
   ],
-  [
-    'idle for the third time',
-    {},
-    { kind: 'blocked', reason: '连续 3 轮没有进展：没有改动作品文件，验收指标也没有变化。' },
-  ],
+  ['idle for the third time', {}, { kind: 'blocked', reason: 'NO_PROGRESS' }],
   [
     'idle for the first time',
     { goal: { idle_rounds: 0 } },
@@ -181,6 +180,11 @@ test.each<[string, Round, object]>([
       reason: '验收脚本执行失败：坏',
       goal: { last_metrics: { chapters: 1 } },
     },
+  ],
+  [
+    'with another script',
+    { goal: { idle_rounds: 0 }, verifier: { intact: false, ran: false } },
+    { kind: 'continue', goal: { idle_rounds: 1 } },
   ],
   [
     'the first one',
@@ -203,6 +207,7 @@ test.each<[string, Round, object]>([
     block: { action: round.action ?? 'advance', reason: round.reason ?? '' },
     verifier: { ...clean, ...round.verifier },
     artifactFingerprint: round.fingerprint ?? 'a',
+    tokensUsed: 0,
     maxRounds: 5,
   });
   expect(verdict).toMatchObject(expected);

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { runVerifier } from './goalVerifier';
+import { runVerifier, validateVerifierScript } from './goalVerifier';
 
 let folder: string;
 beforeAll(async () => {
@@ -35,5 +35,5 @@ test.each([
 
 test('a script that is not there is named', async () => {
   const script = { projectFolder: folder, scriptRelPath: '验收/没有.mjs' };
-  await expect(runVerifier(script)).rejects.toThrow('验收脚本不存在：验收/没有.mjs');
+  await expect(validateVerifierScript(script)).rejects.toThrow('验收脚本不存在：验收/没有.mjs');
 });

@@ -36,16 +36,12 @@ function readAnswer(output: string): GoalVerifierResult {
   };
 }
 
-/** Fails where the script has no answer. */
 export async function runVerifier({
   projectFolder,
   scriptRelPath,
 }: VerifierScript): Promise<GoalVerifierResult> {
-  const path = resolve(projectFolder, scriptRelPath);
-  const status = await stat(path).catch(() => undefined);
-  if (!status?.isFile()) throw new Error(`验收脚本不存在：${scriptRelPath}`);
   const { code, output, complaints } = await runScript({
-    path,
+    path: resolve(projectFolder, scriptRelPath),
     workingDirectory: projectFolder,
     home: profileRoot(),
     timeoutMs: VERIFIER_TIMEOUT_MS,
@@ -55,4 +51,12 @@ export async function runVerifier({
   });
   if (code !== 0) throw new Error(`验收脚本退出码 ${code}：${complaints.trim() || '无 stderr'}`);
   return readAnswer(output);
+}
+
+/** Runs the script once, to see that it can. */
+export async function validateVerifierScript(script: VerifierScript): Promise<GoalVerifierResult> {
+  const path = resolve(script.projectFolder, script.scriptRelPath);
+  const status = await stat(path).catch(() => undefined);
+  if (!status?.isFile()) throw new Error(`验收脚本不存在：${script.scriptRelPath}`);
+  return runVerifier(script);
 }

@@ -1,11 +1,17 @@
 import { compactFailureText } from '../../../shared/runFailure';
-import type { GoalRecord } from './goalRecord';
+import type { GoalMetrics, GoalRecord } from './goalRecord';
 import type { GoalRoundBlock } from './goalRound';
-import type { GoalVerifierResult } from './goalVerifier';
 
-/** What the frozen script has said of the work, or why it said nothing. */
-export interface VerifierOutcome extends GoalVerifierResult {
+/** What the frozen script has said of the work. */
+export interface VerifierOutcome {
+  /** Whether it is still the script that the author agreed to. */
+  readonly intact: boolean;
+  readonly ran: boolean;
   readonly failed: boolean;
+  readonly done: boolean;
+  readonly stop: boolean;
+  readonly metrics: GoalMetrics;
+  readonly reason: string;
 }
 
 export interface JudgedRound {
@@ -14,6 +20,7 @@ export interface JudgedRound {
   readonly verifier: VerifierOutcome;
   /** Of what the run has done to the work. */
   readonly artifactFingerprint: string;
+  readonly tokensUsed: number;
   readonly maxRounds: number;
 }
 
@@ -26,14 +33,11 @@ export interface GoalVerdict {
 
 /** So many rounds in a row without progress, and the goal is stuck. */
 const MOST_IDLE_ROUNDS = 3;
+const NO_PROGRESS = 'NO_PROGRESS';
 
-/** Why a goal gets nowhere, in words for its author. The agent itself may know best what holds it up. */
-function findHindrance({ block, verifier: { failed, reason } }: JudgedRound): string {
-  const known = block.action === 'pause' && block.reason.replace(/。$/, '');
-  const last = failed
-    ? `验收脚本执行失败（${compactFailureText(reason)}）`
-    : known || '没有改动作品文件，验收指标也没有变化';
-  return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
+function idleReason({ intact, failed, reason }: VerifierOutcome): string {
+  if (!intact) return '验收脚本哈希与冻结值不一致，本轮不执行脚本，记空转。';
+  return failed ? `验收脚本执行失败：${reason}` : '本轮脚本指标与项目文件均无变化，记空转。';
 }
 
 type Decision = readonly [GoalVerdict['kind'], reason: string, Partial<GoalRecord>?];
@@ -57,22 +61,18 @@ function findQuestion({ goal, block, verifier }: JudgedRound): Decision | undefi
 
 /** Decides after a round whether the next one begins, the author is asked, or the goal is given up. */
 export function judgeGoalRound(round: JudgedRound): GoalVerdict {
-  const { goal: before, verifier, artifactFingerprint, maxRounds } = round;
-  const { failed } = verifier;
-  const last_metrics = failed ? before.last_metrics : verifier.metrics;
+  const { goal: before, verifier, artifactFingerprint, tokensUsed, maxRounds } = round;
+  const { intact, ran, failed } = verifier;
+  const last_metrics = intact && ran && !failed ? verifier.metrics : before.last_metrics;
   const round_count = before.round_count + 1;
   const isUnchanged =
     before.last_artifact_fingerprint === artifactFingerprint &&
     JSON.stringify(before.last_metrics ?? null) === JSON.stringify(last_metrics ?? null);
   const decide = (): Decision => {
-    if (failed || isUnchanged) {
+    if (!intact || failed || isUnchanged) {
       const idle_rounds = before.idle_rounds + 1;
-      if (idle_rounds >= MOST_IDLE_ROUNDS) {
-        return ['blocked', findHindrance(round), { idle_rounds }];
-      }
-      return failed
-        ? ['script_failed', `验收脚本执行失败：${verifier.reason}`, { idle_rounds }]
-        : ['continue', '本轮脚本指标与项目文件均无变化，记空转。', { idle_rounds }];
+      if (idle_rounds >= MOST_IDLE_ROUNDS) return ['blocked', NO_PROGRESS, { idle_rounds }];
+      return [failed ? 'script_failed' : 'continue', idleReason(verifier), { idle_rounds }];
     }
     return round_count < maxRounds
       ? ['continue', '']
@@ -83,6 +83,7 @@ export function judgeGoalRound(round: JudgedRound): GoalVerdict {
     ...before,
     status: kind === 'awaiting_confirmation' || kind === 'blocked' ? kind : before.status,
     round_count,
+    tokens_used: before.tokens_used + Math.max(0, Math.floor(tokensUsed) || 0),
     updated_at: new Date().toISOString(),
     last_artifact_fingerprint: artifactFingerprint,
     last_metrics,
@@ -91,6 +92,20 @@ export function judgeGoalRound(round: JudgedRound): GoalVerdict {
     ...change,
   };
   return { kind, goal, reason };
+}
+
+/** Why a goal was given up, in words for its author. The agent itself may know best what holds it up. */
+export function causeOf(
+  { reason }: GoalVerdict,
+  { failed, reason: found }: VerifierOutcome,
+  { action, reason: told }: GoalRoundBlock,
+): string {
+  if (reason !== NO_PROGRESS) return reason;
+  const known = action === 'pause' && told.replace(/。$/, '');
+  const last = failed
+    ? `验收脚本执行失败（${compactFailureText(found)}）`
+    : known || '没有改动作品文件，验收指标也没有变化';
+  return `连续 ${MOST_IDLE_ROUNDS} 轮没有进展：${last}。`;
 }
 
 const SUMMARIES: Readonly<Record<GoalVerdict['kind'], string>> = {

@@ -9,7 +9,7 @@ import { type GoalRoundBlock, takeGoalRoundBlock, takeUnansweredCard } from './g
 import { fingerprintOf } from './goalService';
 import { ACCEPTANCE, buildGoalContinuationInstruction, RESTORED, STILL_OPEN } from './goalTexts';
 import { buildDirective, ENDED, type GoalTurn } from './goalTurn';
-import { findingOf, judgeGoalRound, noticeOf, stepOf, withNotice } from './judgeRound';
+import { causeOf, findingOf, judgeGoalRound, noticeOf, stepOf, withNotice } from './judgeRound';
 import { beginRound, findOwnChanges, storeRound, takeRound } from './takeRound';
 
 const USUAL_ROUNDS = 200;
@@ -97,13 +97,15 @@ async function endRound(run: AgentRun, pursued: Pursued, turn: TurnResult, begin
 
   // What its author sends meanwhile is meant for the next chapter, and not for the morning.
   const isAwaited = (await run.isAwaited?.()) === true;
-  const verdict = judgeGoalRound({
+  const judged = judgeGoalRound({
     goal: settled,
     block,
     verifier,
     artifactFingerprint: fingerprintOf(changes),
+    tokensUsed: 0,
     maxRounds: mostRounds(),
   });
+  const verdict = { ...judged, reason: causeOf(judged, verifier, block) };
   const { goal } = verdict;
   await writeGoal(goal);
   await run.record(stepOf(verdict));
