@@ -8,6 +8,7 @@ import { startWorkbench, until, type Workbench } from './workbench';
 
 const CHAPTER = '正文/第一章.md';
 const OTHER = '正文/第二章.md';
+const SCRIPT = '正文/第三集.md';
 
 const userData = mkdtempSync(join(tmpdir(), 'inkloom-window-'));
 let workbench: Workbench;
@@ -318,6 +319,13 @@ test('a chapter that is copied from its page is the text that stands there, with
     getSelection()?.setBaseAndExtent(words, 1, words, words.length - 1);
   });
   expect(await copy()).toBe('~。\n船来');
+
+  // A script without a heading has the name of its file above it, which no platform is to get.
+  agentWrites('▲船靠岸。\n\n林晚：走。\n', SCRIPT);
+  await open(SCRIPT);
+  await page.locator('article').getByText('船靠岸').click();
+  await page.keyboard.press('Control+a');
+  expect(await copy()).toBe('▲船靠岸。\n\n林晚：走。');
 });
 
 test('words from the middle of one of three thousand chapters are found, and their line is shown', async () => {

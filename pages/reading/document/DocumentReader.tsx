@@ -52,7 +52,8 @@ function describe(text: string, path: string) {
   const count = markdownCharacterCount(text);
   const parts = withoutMarkdownEnding(path).split('/').filter(Boolean);
   return {
-    title: markdownTitle(text) || parts.at(-1) || '文档',
+    title: markdownTitle(text),
+    name: parts.at(-1) || '文档',
     place: parts.join(' / '),
     figures: `约 ${formatWanCount(count)} 字 · 阅读 ${readingMinutes(text)} 分钟`,
     sections: readingSections(stripFirstHeading(body)),
@@ -146,8 +147,8 @@ function copyShown(event: ClipboardEvent): void {
   // Of a part of one paragraph only the words are copied.
   const place = paragraph ? page.appendChild(document.createElement('p')) : page;
   place.append(range.cloneContents());
-  // Place and length are no part of the text.
-  for (const line of page.querySelectorAll('header p')) line.remove();
+  // Place and length are no part of the text, nor is the name of its file.
+  for (const line of page.querySelectorAll('header p, [data-name]')) line.remove();
   showActionSigns(page);
   breakLines(page);
   for (const block of page.querySelectorAll(`.${SCENE_START}`)) {
@@ -163,7 +164,7 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
   const reader = useRef<HTMLDivElement>(null);
   const bar = useProgress(reader);
   useReadingReport(reader, text, path);
-  const { title, place, figures, sections, setting, plugins } = useMemo(
+  const { title, name, place, figures, sections, setting, plugins } = useMemo(
     () => describe(text, path),
     [text, path],
   );
@@ -211,7 +212,7 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
       <article className={classes(setting, style.body)}>
         <header className={style.head}>
           {place && <p>{place}</p>}
-          <h1>{title}</h1>
+          <h1 data-name={title ? undefined : name}>{title || name}</h1>
           <p className="num">{figures}</p>
         </header>
         {shown.map((section, index) => (
