@@ -29,10 +29,12 @@ const PERSON_HEADER = /^(?:身[份分]|职[业务位]|年[龄纪]|性别|性格|
 
 const isName = (cell = '') => namesIn(cell).length > 0;
 
-/** The column with the names of people: by its header, or because each cell has another name. */
-function nameColumn({ headers, rows }: MarkdownTable): number {
+/** The column with the names of people: by its header, by the title, or because each cell has another name. */
+function nameColumn({ headers, rows }: MarkdownTable, title: string): number {
   const names = headers.map((header) => simplified(header));
-  const column = names.findIndex((name) => NAME_HEADER.test(name));
+  const isOfNames = (name: string) =>
+    name === simplified(plainTitle(title)) || NAME_HEADER.test(name);
+  const column = names.findIndex(isOfNames);
   if (column < 0 && names.length > 2) {
     const isOfPeople = names.some((name) => PERSON_HEADER.test(name));
     return names.findIndex((name, at) => {
@@ -97,7 +99,7 @@ export function entryOf({ title, source, body = '', children }: Titled): Entry {
   const tables = parseMarkdownTables(body)
     .map(withRows)
     .flatMap((table): Entry[] => {
-      const column = nameColumn(table);
+      const column = nameColumn(table, title);
       const rows = table.rows.map((cells): Entry => {
         const told = table.headers.map((header, at) => cells[at] && `${header}：${cells[at]}`);
         const heading = cells[column] ?? '';

@@ -132,7 +132,7 @@ function cardsOf(entry: Entry): Card[] {
   const telling = rows.filter(({ key }) => !isHeading || PART_ROWS.includes(simplified(key)));
   const kindInRows = [firstLine, ...telling.map(({ value }) => value)].map(partIn).find(Boolean);
   const people = readPersonHeadings(isLabel ? `${title}：${firstLine}` : title);
-  return people.flatMap(({ names, notes, ...heading }) => {
+  return people.flatMap(({ names, notes, isLabelled, ...heading }) => {
     const name = names[0] ?? inRows[0];
     if (!name) return [];
     const kind = heading.kind ?? kindInRows;
@@ -149,8 +149,8 @@ function cardsOf(entry: Entry): Card[] {
       aliases: [...(people.length > 1 ? [] : inRows), ...notes.filter(isName)],
     };
     const isSure =
-      heading.kind !== undefined ||
-      notes.some(isUsualName) ||
+      (heading.kind && (isLabelled || /[（(]/.test(title))) ||
+      notes.some((note) => !isHeading || isUsualName(note)) ||
       isOccupation(heading.title) ||
       (form === 'row' && !areRelations(rows)) ||
       (form === 'line' && entry.wasSomebody) ||
@@ -289,8 +289,9 @@ function topOf({ text, path: file, title = titleOfFile(file) }: PeopleDocument):
   const own = withHeadings(stripFrontMatter(text));
   const nodes = parseByHeading(own, file);
   const [first] = nodes;
+  const { names, isLabelled } = readPersonHeading(first?.title ?? '');
   const isOnly = nodes.length === 1 && (first?.level === 1 || namesIn(title).length === 0);
-  const isTitle = first?.level === 1 && namesIn(first.title).length === 0;
+  const isTitle = first?.level === 1 && names.length === 0 && !isLabelled;
   const top = isOnly || isTitle ? first : undefined;
   // "# 次要人物" may stand beside "# 主要人物", and each person beside "# 人物小传".
   const tellsOfPeople = (node: HeadingNode) =>
@@ -336,7 +337,7 @@ function readDocument(
   const mayBeParts = below.every(
     ({ isSure, place, role }) => !isSure && place === 1 && /^[^老小阿].$/.test(role.name),
   );
-  if (isOfMany && !mayBeParts) return playing(part, plainTitle(top.title), below);
+  if (isOfMany && !(ofTitle[0] && mayBeParts)) return playing(part, plainTitle(top.title), below);
   const name =
     ofTitle.find((name) => ofFile.includes(name)) ??
     ofTitle[0] ??
@@ -344,7 +345,7 @@ function readDocument(
     (isPerson || below.length === 0 ? namesInRows(factsOf(top))[0] : undefined);
   if (!name)
     return isPerson && partOfMany(top.title) ? [] : playing(part, plainTitle(top.title), below);
-  if (!isPerson && isAboutSeveral(top)) return [];
+  if (!isPerson && !isUsualName(name) && isAboutSeveral(top)) return [];
   const source = { file, heading: name };
   const told = titles.flatMap((title) => cardsOf({ ...top, title, source }));
   const own = told.map((card): Card => ({ ...card, place: 0 }));

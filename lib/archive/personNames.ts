@@ -190,6 +190,8 @@ export interface PersonHeading {
   /** What stands in brackets behind the name: a position, or another name. */
   readonly notes: readonly string[];
   readonly kind?: RoleKind;
+  /** Whether it says what part somebody plays: "主角：陈默", or "主角" alone, with the people below it. */
+  readonly isLabelled: boolean;
 }
 
 export const isPart = (text: string): boolean => PART_ALONE.test(text);
@@ -262,7 +264,10 @@ export function readPersonHeading(heading: string): PersonHeading {
   const beforeColon = partsOf(first).map(withoutDocumentWord).filter(isPersonName);
   const behind = others.flatMap(partsOf).filter(isPersonName);
   // "女主妈妈：李秀兰" and "闺蜜：唐果" have a name behind the colon, "宿敌 卡恩：剑圣" before it.
-  const isRelation = isPosition(first) && (behind.some(isUsualName) || isNearOne(first));
+  const isRelation =
+    first.search(OF_SOMEBODY) === 0 ||
+    isNearOne(first) ||
+    (isPosition(first) && behind.some(isUsualName));
   const relation = behind.length > 0 && isRelation ? first : undefined;
   const outsideBrackets = beforeColon.length > 0 && !relation ? beforeColon : behind;
   const names = isNameInBrackets ? [positionIn(told) ?? ''].filter(isPersonName) : outsideBrackets;
@@ -280,6 +285,7 @@ export function readPersonHeading(heading: string): PersonHeading {
     notes: (isNameInBrackets ? [outside] : told)
       .map((one) => one.replace(NAME_WORD, ''))
       .filter((one) => !isPart(one) && isPersonName(one)),
+    isLabelled: label !== undefined && (names.length > 0 || rest === ''),
     ...(title && { title }),
     ...(kind && { kind }),
   };
