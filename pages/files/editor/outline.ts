@@ -63,12 +63,12 @@ function beginItem(item: Item, outer: string, model?: Written): string {
   const before = model?.items.at(-1);
   const like = before?.list.type === list.type ? before : undefined;
   const isNumbered = list.type.name === 'ordered_list';
-  const isCounted = like && numberOf(item) === numberOf(like);
+  const number = like && numberOf(item) === numberOf(like) ? digits : numberOf(item);
   const ownSign = list.attrs.sign || (like && sign) || (isNumbered ? '.' : '-');
   // Behind the sign of an item without words there may be none.
-  const ownBlanks =
-    blanks || (blanks === '' && !list.child(index).firstChild?.childCount ? '' : ' ');
-  return `${indentBelow(outer, indent)}${isNumbered ? (isCounted ? digits : numberOf(item)) : ''}${ownSign}${ownBlanks}`;
+  const hasWords = list.child(index).firstChild?.childCount !== 0;
+  const ownBlanks = hasWords ? blanks || ' ' : (blanks ?? ' ');
+  return indentBelow(outer, indent) + (isNumbered ? number : '') + ownSign + ownBlanks;
 }
 
 function boxOf({ list, index }: Item, own = ''): string {
@@ -77,18 +77,12 @@ function boxOf({ list, index }: Item, own = ''): string {
   return own && own.startsWith('[ ]') !== checked ? own : `[${checked ? 'x' : ' '}] `;
 }
 
-export interface Outline {
-  readonly text: string;
-  /** What was written anew, with the rows beside and around it: all others say what they said. */
-  readonly sample: { readonly text: string; readonly blocks: readonly Node[] };
-}
-
 /** Lists after an edit, row by row. Those that were left alone stand letter by letter as they stood. */
 export function writeOutline(
   source: string,
   { from: start, before, after, rows: places }: Edit,
   write: (own: string, before: readonly Node[], after: Node) => string,
-): Outline | undefined {
+) {
   const [old, rows] = [rowsOf(before), rowsOf(after)];
   if (old.length !== places.length || !after.some(isList)) return undefined;
   const stood = old.map((row, i): Written => {
@@ -165,6 +159,7 @@ export function writeOutline(
       const inner = sampleOf(block.children);
       return inner.length > 0 ? [block.copy(Fragment.from(inner))] : [];
     });
+  // What was written anew, with the rows beside and around it: all others say what they said.
   const sample = written.filter((_, n) => sampled.has(rows[n]?.block as Node)).join('');
   return { text: written.join(''), sample: { text: sample, blocks: sampleOf(after) } };
 }
