@@ -165,7 +165,9 @@ export function meetDocuments(
   const meet = (list: List, things = now[list]) => {
     const found = find(things, before[list], rows[list], listed);
     const known = new Set(rows[list].map(({ key }) => key));
-    const past = before[list].map(({ key }) => key);
+    // The plot lines of a volume that is gone are not those of a new one.
+    const spoken = archive.plot?.lines?.map(({ volumeId }) => volumeId) ?? [];
+    const past = [...before[list].map(({ key }) => key), ...spoken.filter((id) => !known.has(id))];
     const isNumbered = list === 'volumes' || list === 'acts';
     const keys = isNumbered ? numbered(found, known, past) : named(found);
     return found.map((one, at): Met => {

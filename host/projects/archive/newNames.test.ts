@@ -686,6 +686,25 @@ test('a volume that the agent has planned with its plot line is the one of the l
   expect((await archive())?.plot?.volumes).toMatchObject([{ id: 'vol1', goal: '守桥' }]);
 });
 
+test('a volume in the place of one that author and agent have struck has none of its plot lines', async () => {
+  const first = '# 大纲\n\n## 第一卷 灯灭\n守。\n';
+  await write({ '大纲.md': `${first}\n## 第二卷 旧契\n还债。\n` });
+  await refreshProjectDomain(project.id);
+  const line = { volumeId: 'vol2', name: '旧债' };
+  await edit({ path: '/archive/plot/lines', op: 'append', value: line });
+  await write({ '大纲.md': first });
+  await refreshProjectDomain(project.id);
+  await edit({ path: '/archive/plot/volumes[vol2]', op: 'delete' });
+  await write({ '大纲.md': `${first}\n## 第二卷 断桥\n桥断了。\n` });
+  await refreshProjectDomain(project.id);
+  const { volumes = [], lines } = (await archive())?.plot ?? {};
+  expect(lines).toMatchObject([line]);
+  expect(volumes.map(({ id, title }) => [id === line.volumeId, title])).toEqual([
+    [false, '卷一'],
+    [false, '卷二'],
+  ]);
+});
+
 test('volumes that the agent tells of in its first report stand there once', async () => {
   await write({ '剧情库/大纲.md': '# 大纲\n\n## 第一卷 灯灭\n守。\n\n## 第二卷 过河\n走。\n' });
   const volumes = [
