@@ -212,6 +212,14 @@ test('a history that cannot be read is never written over', async () => {
   await expect(recountProject(project.id)).rejects.toThrow();
 });
 
+test('a drama that cannot be counted does not pass for one without numbers', async () => {
+  const project = await writeWork({}, { scene: 'short-drama' });
+  vi.spyOn(Date.prototype, 'toISOString').mockImplementationOnce(() => {
+    throw new Error('数不出来');
+  });
+  await expect(readProjectFacts(project.id)).rejects.toThrow('数不出来');
+});
+
 test('a short drama is counted by the roles of its files', async () => {
   stopClock();
   const project = await writeWork(

@@ -95,13 +95,11 @@ export async function readProjectFacts(projectId: string): Promise<ProjectFacts 
   if (!project) return null;
   const read = () => readStoredFacts(project);
   const count = async () => {
-    if (!(await isReachable(project.folderPath))) return null;
-    return project.scene === 'short-drama' ? countDrama(project) : recountNovel(project);
+    // What goes wrong with a drama is told in place of its numbers, with a button to try again.
+    if (project.scene === 'short-drama') return countDrama(project);
+    return (await isReachable(project.folderPath)) ? recountNovel(project).catch(() => null) : null;
   };
-  return (
-    (await read()) ??
-    whileCounting(projectId, async () => (await read()) ?? (await count().catch(() => null)))
-  );
+  return (await read()) ?? whileCounting(projectId, async () => (await read()) ?? count());
 }
 
 async function recount(
