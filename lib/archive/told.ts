@@ -261,8 +261,11 @@ function findTaken<T extends Told>(now: readonly T[], before: readonly T[]) {
   const [likestNow, likestBefore] = [now, before].map((things) =>
     likestOf(things.filter(({ facts }) => facts)),
   );
+  const alike = [now, before].map((things) => groupBy(things, ({ trait }) => trait));
   return (thing: T, was: T): boolean => {
-    if (thing.trait === was.trait) return false;
+    // A rule has words of its own, and many people are a 弟子.
+    const isOnly = alike.every((told) => told.get(was.trait)?.length === 1);
+    if (thing.trait === was.trait && (isOnly || thing.facts === was.facts)) return false;
     const present = was.facts ? likestNow?.(was) : undefined;
     const former = thing.facts ? likestBefore?.(thing) : undefined;
     return (present ?? former) !== undefined && present !== thing && former !== was;

@@ -277,6 +277,28 @@ test.each(looks)('%s leaves people their part when each gets a document', async 
   });
 });
 
+test.each(looks)('%s knows who gets the name of another of the same position', async (_, look) => {
+  const fisher = '从小在河边打鱼，左手有疤。\n怕水鬼，爱唱船歌。';
+  const card = (name: string, told: string) => `## ${name}\n身份：弟子\n${told}\n`;
+  const others = card('王五', '北方来的剑客，不爱说话。\n替师父守灵三年。');
+  const heir = card('李四', '县令的独子，被逐出家门。\n写一手好字，嗜酒。');
+  await write({ '人物.md': `# 人物\n${card('张三', fisher)}${heir}${others}` });
+  await refreshProjectDomain(project.id);
+  const arcs = [['张三', '还乡'] as const, ['李四', '复仇'] as const];
+  const edits = arcs.map(([name, arc]) => ({
+    path: `/archive/characters/roles[${name}]`,
+    value: { arc },
+  }));
+  await edit(...edits);
+  await write({ '人物.md': `# 人物\n${card('李四', fisher)}${others}` });
+  await look(project.id);
+  const { roles = [] } = (await archive())?.characters ?? {};
+  expect(roles.map(({ name, arc }) => [name, arc])).toEqual([
+    ['李四', '还乡'],
+    ['王五', undefined],
+  ]);
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
