@@ -125,8 +125,23 @@ const roundOf = ([, numeral, word]: RegExpExecArray): number =>
   ROUNDS.findIndex((names) => names.includes(numeral ?? word ?? ''));
 
 /** Which look at its script the name of a review tells of: 1 for "EP03 二审.md", 0 for the first. */
-export const reviewRound = (name: string): number =>
+const reviewRound = (name: string): number =>
   Math.max(0, ...[...`# ${simplified(name)}`.matchAll(ROUND)].map(roundOf));
+
+/**
+ * The file that counts for each episode, of several in the order in which they were changed: one of its own comes
+ * before a shared one, a further review before the first, and what was changed last before older drafts.
+ */
+export function filesByEpisode<File extends { readonly path: string; readonly name: string }>(
+  files: readonly File[],
+): ReadonlyMap<string, File> {
+  const named = files
+    .map((file) => ({ file, ids: episodesOfFile(file.path) }))
+    .sort(
+      (a, b) => b.ids.length - a.ids.length || reviewRound(a.file.name) - reviewRound(b.file.name),
+    );
+  return new Map(named.flatMap(({ file, ids }) => ids.map((id) => [id, file] as const)));
+}
 
 /** The reviews of one file, the last round first, whether it stands at the end or on top. */
 function reviewsIn(written: string): readonly string[] {

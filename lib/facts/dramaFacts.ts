@@ -13,7 +13,7 @@ import type { DramaFacts, ProjectFacts } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
 import { REFERENCE_FOLDER } from '../../shared/wordCounts';
 import { readDramaRoleConfig } from '../archive/skeleton';
-import { countShotRows, parseReviewVerdict, reviewVerdict } from '../script';
+import { countShotRows, filesByEpisode, parseReviewVerdict, reviewVerdict } from '../script';
 import { withoutBoundTwice } from './boundScripts';
 import { daysByOldestFile, MAX_READ_CONCURRENCY, type ReadText } from './countedFiles';
 import { toHeatmap } from './dayTable';
@@ -38,15 +38,6 @@ const PAGE_OF_ROLE: Partial<Record<DramaRole, string>> = {
 
 const episodesOf = (files: readonly DramaFile[]): number =>
   new Set(files.flatMap(({ episodeIds }) => episodeIds)).size;
-
-/** Of several drafts or reviews for the same episodes only the one that was changed last still holds. */
-const latestOf = (files: readonly DramaFile[]): readonly DramaFile[] => [
-  ...new Map(
-    files
-      .toSorted((a, b) => a.modifiedAt - b.modifiedAt)
-      .map((file) => [file.episodeIds.join() || file.path, file]),
-  ).values(),
-];
 
 /** Everything that the numbers of a short drama are made of, wherever it lies. */
 export interface CountedDrama {
@@ -78,26 +69,29 @@ export async function countDrama(
     readDramaFile(read, role, entry, times.get(entry.path) ?? 0),
   );
   const files = withoutBoundTwice(documents);
-  const reviews = latestOf(withRole(files, 'review'));
-  const judged = reviews.flatMap(({ path, text, episodeIds }) =>
-    episodeIds.filter((id) => reviewVerdict(text, id, path)),
+  const written = files
+    .filter(({ role }) => role !== 'source')
+    .sort((a, b) => a.modifiedAt - b.modifiedAt);
+  const reviews = withRole(written, 'review');
+  const judged = [...filesByEpisode(reviews)].filter(([id, { path, text }]) =>
+    reviewVerdict(text, id, path),
   );
+  const shots = withRole(written, 'shots');
+  const ofNoEpisode = shots.filter(({ episodeIds }) => episodeIds.length === 0);
+  const shotLists = new Set([...filesByEpisode(shots).values(), ...ofNoEpisode]);
 
   const drama: DramaFacts = {
     episodes: episodesOf(withRole(files, 'script', 'shots', 'review', 'beats')),
     scripted: episodesOf(withRole(files, 'script')),
-    shots: sumOf(latestOf(withRole(files, 'shots')), ({ text }) => countShotRows(text)),
+    shots: sumOf([...shotLists], ({ text }) => countShotRows(text)),
     // A review of the whole drama is none of an episode, unless there are no others.
-    reviewed: new Set(judged).size || reviews.filter(({ text }) => parseReviewVerdict(text)).length,
+    reviewed: judged.length || reviews.filter(({ text }) => parseReviewVerdict(text)).length,
     deliveryFiles: withRole(files, 'delivery').length,
     deliveryTotal: config?.delivery ? undefined : DELIVERY_TOTAL,
     dialogueChars: sumOf(files, ({ dialogueChars }) => dialogueChars),
     roles: toDramaRolePaths(groups, config),
   };
 
-  const written = files
-    .filter(({ role }) => role !== 'source')
-    .sort((a, b) => a.modifiedAt - b.modifiedAt);
   const latest = written.slice(-RECENT_FILES);
   const byDate = groupBy(written, ({ modifiedAt }) => beijingDateOf(modifiedAt));
   const days = new Map(

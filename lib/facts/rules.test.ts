@@ -140,6 +140,9 @@ test('of several drafts and reviews the latest counts, and a work is as old as i
     '剧本/EP2.md': SECOND,
     '审稿/EP1.md': '拒绝',
     '审稿/EP1-二审.md': '通过',
+    // The page of the episodes shows this one for the second, which so has no verdict yet.
+    '审稿/EP2.md': '台词略长。',
+    '审稿/第1-2集审稿.md': '第1集：退回\n第2集：通过',
     '审稿/全剧审稿报告.md': '通过',
   };
   const { words, developmentDays, drama } = await countDrama(

@@ -3,9 +3,9 @@ import {
   episodeIdsFromCell,
   episodeLabel,
   episodesOfFile,
+  filesByEpisode,
   type MarkdownTable,
   parseMarkdownTables,
-  reviewRound,
 } from '../../../lib/script';
 import {
   applyDramaRolePaths,
@@ -77,10 +77,7 @@ export function groupDramaFiles(
 const inEpisodeOrder = <T extends { readonly id: string }>(episodes: Iterable<T>): readonly T[] =>
   inNameOrder([...episodes], ({ id }) => id);
 
-/**
- * Joins the files of each episode by the numbers in their names. One of its own comes before a shared one,
- * a further review before the first, and what was changed last before older drafts.
- */
+/** Joins the files of each episode by the numbers in their names. */
 export function findEpisodes({
   scripts,
   shots,
@@ -88,16 +85,8 @@ export function findEpisodes({
 }: DramaFileGroups): readonly DramaEpisode[] {
   const episodes = new Map<string, DramaEpisode>();
   for (const [role, files] of Object.entries({ script: scripts, shots, review: reviews })) {
-    const named = files
-      .map((file) => ({ file, ids: episodesOfFile(file.path) }))
-      .sort(
-        (a, b) =>
-          b.ids.length - a.ids.length || reviewRound(a.file.name) - reviewRound(b.file.name),
-      );
-    for (const { file, ids } of named) {
-      for (const id of ids) {
-        episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
-      }
+    for (const [id, file] of filesByEpisode(files)) {
+      episodes.set(id, { label: episodeLabel(id), ...episodes.get(id), id, [role]: file });
     }
   }
   // Lists of shots are numbered, also where their scripts are not: these would be nowhere.
