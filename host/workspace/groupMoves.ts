@@ -27,7 +27,10 @@ export function groupMoves(
   const groups = new Map<ProjectFileChange, Changes>(changes.map((change) => [change, [change]]));
   const marked = changes.map((change) => ({
     change,
-    before: marksOf(textBefore(change), change.previousHash ?? textBefore(change)),
+    before: marksOf(
+      textBefore(change),
+      change.previousContent ?? change.previousHash ?? textBefore(change),
+    ),
     after: marksOf(textAfter(change), change.nextContent ?? change.nextHash),
   }));
   const sources = new Map<string, ProjectFileChange[]>();

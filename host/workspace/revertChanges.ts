@@ -144,18 +144,17 @@ function lastChanges(changes: readonly JoinedChange[]): Map<string, JoinedChange
   return last;
 }
 
-/** Whether the file is as it was before the change, which could be applied again. */
+/** Whether a file is as an undo has left it, and a turned change could make it again. */
 async function isReverted(
   projectId: string,
   path: string,
-  change: ProjectFileChange,
+  again: ProjectFileChange,
 ): Promise<boolean> {
   // Where a disk takes A.md and a.md for one file, it is there by both names, and bears one.
   const real = await realpath(path).catch(() => path);
-  if (real !== path && real.toLowerCase() === path.toLowerCase()) return change.action === 'create';
-  const again = turned(change);
+  if (real !== path && real.toLowerCase() === path.toLowerCase()) return again.action === 'delete';
   const content = await contentBefore(projectId, again);
-  if (change.action === 'create' && (await isFolder(path))) return content !== undefined;
+  if (again.action === 'delete' && (await isFolder(path))) return content !== undefined;
   return !(await refuse(path, again, content, true)) && isAsLeft(path, again);
 }
 
@@ -165,7 +164,7 @@ export async function listRevertedChanges(
   changes: readonly ProjectFileChange[],
 ): Promise<string[]> {
   const project = await requireProject(projectId);
-  const last = [...lastChanges(joinChanges(changes))];
+  const last = [...lastChanges(joinChanges(changes).map(turned))];
   const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>
     resolveProjectPath(project, path)
       .then((file) => isReverted(projectId, file, change))
@@ -221,16 +220,15 @@ async function groupChanges(
   isAgain: boolean,
 ) {
   const read = async (change: ProjectFileChange) => {
-    const { path, previousHash, nextContent, nextHash } = change;
-    if (!isEditableTextPath(path)) return [];
-    const file = await resolveProjectPath(project, path);
-    const way = isAgain ? turned(change) : change;
-    const isRefused = async () => refuse(file, way, await contentBefore(project.id, way), isAgain);
-    const isStuck = previousHash !== undefined && (await isRefused().catch(() => true));
-    const isMade = nextContent === undefined && nextHash === (await hashOf(file));
-    const old = isStuck ? await readRemoved(project.id, previousHash) : undefined;
-    const made = isMade ? await readIfPresent(file) : undefined;
-    return [old, made].map((bytes) => bytes && decodeDocument(bytes));
+    if (!isEditableTextPath(change.path)) return [];
+    const file = await resolveProjectPath(project, change.path);
+    const old = textBefore(change) === undefined && (await contentBefore(project.id, change));
+    const isStuck = old && (await refuse(file, change, old, isAgain).catch(() => true));
+    const isMade = change.nextContent === undefined && (await isAsLeft(file, change));
+    const made = isMade && (await readIfPresent(file));
+    return [isStuck && old, made].map((bytes) =>
+      bytes ? decodeDocument(Buffer.from(bytes)) : undefined,
+    );
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => []));
   const known = new Map<ProjectFileChange, readonly (string | undefined)[] | undefined>(
@@ -244,7 +242,7 @@ async function groupChanges(
 }
 
 /**
- * Takes changes back, or makes them again. The last change of a path counts, and a file that the author has touched
+ * Takes changes back; those that are to be made `again` have been turned. The last change of a path counts, and a file that the author has touched
  * since is left alone, with all that was moved together with it.
  */
 async function restore(projectId: string, changes: readonly JoinedChange[], isAgain = false) {
@@ -258,19 +256,16 @@ async function restore(projectId: string, changes: readonly JoinedChange[], isAg
   const rewritten: JoinedChange[] = [];
   /** Why a file was left alone; nothing, where it was not. */
   const outcome = new Map<string, string | undefined>();
-  const ways = Array.from(last, ([path, change]) => {
-    const way = isAgain ? turned(change) : change;
-    return { path, change, way, writes: Number(way.action !== 'create') };
-  });
 
   // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
   // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  for (const { path, change, way } of ways.toSorted((a, b) => a.writes - b.writes)) {
+  const writes = ({ action }: ProjectFileChange) => Number(action !== 'create');
+  for (const [path, change] of [...last].sort(([, a], [, b]) => writes(a) - writes(b))) {
     try {
       if (isHeld(change)) throw new Error(MOVED_TOGETHER);
       const isMoved = (groups.get(change)?.length ?? 0) > 1;
       const isNew = await changingDocuments(projectId, () =>
-        restoreFile(project, way, isMoved, isAgain),
+        restoreFile(project, change, isMoved, isAgain),
       );
       if (isNew) rewritten.push(change);
       outcome.set(path, undefined);
@@ -281,15 +276,15 @@ async function restore(projectId: string, changes: readonly JoinedChange[], isAg
   }
   const halfDone = rewritten.filter(isHeld);
   if (halfDone.length > 0) {
-    const { done } = await restore(projectId, halfDone, !isAgain);
+    const { done } = await restore(projectId, halfDone.map(turned), !isAgain);
     for (const path of done) outcome.set(path, MOVED_TOGETHER);
   }
-  for (const { path, way } of ways) {
+  for (const [path, change] of last) {
     if (outcome.get(path) !== MOVED_TOGETHER) continue;
     // Should no file hold it any more, what was moved comes back into its place if that is free.
     const bringBack = async () =>
-      (await isLost(project, way)) &&
-      restoreFile(project, { ...way, action: 'delete' }, false, isAgain);
+      (await isLost(project, change)) &&
+      restoreFile(project, { ...change, action: 'delete' }, false, isAgain);
     const isBack = await changingDocuments(projectId, bringBack).catch(() => false);
     if (isBack) outcome.set(path, undefined);
   }
@@ -316,6 +311,6 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes), true);
+  const { done, ...rest } = await restore(projectId, joinChanges(changes).map(turned), true);
   return { applied: done, ...rest };
 }
