@@ -29,26 +29,26 @@ export type KeptSnapshot = ReturnType<typeof keepSnapshot>;
  * compared anything with it. Long texts lie beside it.
  */
 export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
+  const folder = dirname(place);
   let file: FileHandle | undefined;
   let isUseless = false;
-  let writing = Promise.resolve();
-  const write = (work: () => Promise<unknown>) => {
-    writing = writing
-      .then(async () => void (isUseless || (await work())))
-      // The work goes on without it, and a full disk needs the room for better things.
-      .catch(async () => {
-        isUseless = true;
-        await rm(place, { force: true }).catch(() => {});
-      });
-  };
   /** Each piece stands behind its length. */
   const append = async (piece: unknown) => {
+    if (isUseless) return;
     const bytes = serialize(piece);
     const length = Buffer.alloc(4);
     length.writeUInt32LE(bytes.length);
     await file?.appendFile(Buffer.concat([length, bytes]));
   };
-  write(async () => {
+  let writing = Promise.resolve();
+  const inTurn = (work: () => Promise<void>) => {
+    // The work goes on without it, and a full disk needs the room for better things.
+    writing = writing.then(work).catch(async () => {
+      isUseless = true;
+      await rm(place, { force: true }).catch(() => {});
+    });
+  };
+  inTurn(async () => {
     file = await open(place, 'w');
     const entries = [...snapshot];
     await append(entries.length);
@@ -57,28 +57,26 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
       if (entries.length > 0) await pause(PAUSE_MS);
     }
   });
-  const folder = dirname(place);
   /** The long text that each file was left with, if it lies there for that alone. */
   const lastLeft = new Map<string, string | undefined>();
-  let keeping = Promise.resolve();
   return {
     note(replacement: Replacement): void {
       const { path, found, left } = replacement;
-      keeping = keeping.then(async () => {
+      inTurn(async () => {
         const last = lastLeft.get(path);
         // Save upon save is one step, and needs no text between its two ends.
         if (last && last === found?.hash) await rm(join(folder, last), { force: true });
         else await keepLongText(found, folder);
         const isNew = await keepLongText(left, folder);
         lastLeft.set(path, isNew ? left?.hash : undefined);
+        await append(replacement);
       });
-      write(() => append(replacement));
     },
     /** Once all long texts lie there that were noted, as far as there is room. */
-    written: () => keeping,
+    written: () => writing,
     async end() {
       isUseless = true;
-      await Promise.all([writing, keeping]);
+      await writing;
       await file?.close();
       await rm(place, { force: true });
     },

@@ -71,17 +71,14 @@ export async function keepLongText(digest: FileDigest | undefined, place: string
 /** A change, and of a long text what stood in the file, as far as that is known. */
 interface Told {
   readonly change: ProjectFileChange;
-  /** With all texts that its record can hold. */
-  readonly found: ProjectFileChange;
   readonly before?: Buffer | undefined;
   readonly after?: Buffer | undefined;
 }
 
 /** Makes one change of two, between which somebody else has written in other lines. */
 function joinTold(former: Told | undefined, next: Told): Told | undefined {
-  const { change, before } = next;
-  const texts = [former?.after, before, former?.before].filter((text) => text && isText(text));
-  if (former?.change.path !== change.path || texts.length < 3) return undefined;
+  const texts = [former?.after, next.before, former?.before].filter((text) => text && isText(text));
+  if (former?.change.path !== next.change.path || texts.length < 3) return undefined;
   const text = joinTexts(...(texts.map(String) as [string, string, string]));
   return text === undefined ? undefined : { ...next, before: Buffer.from(text) };
 }
@@ -111,43 +108,44 @@ export async function keepChangedOriginals(
 ): Promise<ProjectFileChange[]> {
   const long = new Set(detected.filter(isLong).map(({ path }) => path));
   const read = (file: string) => readIfPresent(file).catch(() => undefined);
+  const sideOf = async (content: string | undefined, hash = '') =>
+    content === undefined ? read(join(place, hash)) : Buffer.from(content);
   const told: Told[] = [];
-  for (const found of detected) {
-    const { diff, previousContent, nextContent, ...change } = found;
-    const { path, previousHash = '', nextHash = '' } = change;
+  for (const change of detected) {
+    const { path, previousContent, nextContent, previousHash, nextHash } = change;
     if (!long.has(path)) {
-      told.push({ change: found, found });
+      told.push({ change });
       continue;
     }
-    const sideOf = async (content: string | undefined, hash: string) =>
-      content === undefined ? read(join(place, hash)) : Buffer.from(content);
     const left = (await sideOf(nextContent, nextHash)) ?? (await read(join(folderPath, path)));
     // Somebody may have written to it since.
     const after = left && digestBytes(left).hash === nextHash ? left : undefined;
-    const next = { change, found, before: await sideOf(previousContent, previousHash), after };
+    const next = { change, before: await sideOf(previousContent, previousHash), after };
     const joined = joinTold(told.at(-1), next);
     if (joined) told.pop();
     told.push(joined ?? next);
   }
-  const keep = async ({ change, found, before }: Told): Promise<ProjectFileChange> => {
-    const previousHash = before ? digestBytes(before).hash : change.previousHash;
-    if (!previousHash) return change;
-    const kept = placeOfRemoved(id, previousHash);
+  const keep = async (hash: string, text: Buffer | undefined): Promise<boolean> => {
+    const kept = placeOfRemoved(id, hash);
     return (
       mkdir(dirname(kept), { recursive: true })
-        .then(() => renameReleased(join(place, previousHash), kept))
+        .then(() => renameReleased(join(place, hash), kept))
         // It was too long to be copied, or is none of the copies.
-        .catch(async () => before && writeCopy(kept, before))
+        .catch(async () => text && writeCopy(kept, text))
         .then(
-          () => ({ ...change, previousHash }),
-          () => found,
+          () => true,
+          () => false,
         )
     );
   };
   const changes: ProjectFileChange[] = [];
   for (const one of told) {
-    const change = await keep(one);
-    changes.push(long.has(change.path) ? { ...change, diff: diffOf(one) } : change);
+    const { previousContent, nextContent, ...change } = one.change;
+    const previousHash = one.before ? digestBytes(one.before).hash : change.previousHash;
+    const isKept = !previousHash || (await keep(previousHash, one.before));
+    if (!long.has(change.path)) changes.push(one.change);
+    else
+      changes.push({ ...(isKept ? { ...change, previousHash } : one.change), diff: diffOf(one) });
   }
   return changes;
 }
