@@ -57,18 +57,18 @@ export function keepSnapshot(place: string, snapshot: ProjectFileSnapshot) {
       if (entries.length > 0) await pause(PAUSE_MS);
     }
   });
-  /** The long text that each file was left with, if it lies there for that alone. */
-  const lastLeft = new Map<string, string | undefined>();
+  /** The long texts that lie there only since a file was left with them, and these files. */
+  const passing = new Map<string | undefined, string>();
   return {
     note(replacement: Replacement): void {
       const { path, found, left } = replacement;
       inTurn(async () => {
-        const last = lastLeft.get(path);
         // Save upon save is one step, and needs no text between its two ends.
-        if (last && last === found?.hash) await rm(join(folder, last), { force: true });
-        else await keepLongText(found, folder);
-        const isNew = await keepLongText(left, folder);
-        lastLeft.set(path, isNew ? left?.hash : undefined);
+        if (found && passing.get(found.hash) === path) {
+          await rm(join(folder, found.hash), { force: true });
+        } else if (!(await keepLongText(found, folder))) passing.delete(found?.hash);
+        if (await keepLongText(left, folder)) passing.set(left?.hash, path);
+        else passing.delete(left?.hash);
         await append(replacement);
       });
     },

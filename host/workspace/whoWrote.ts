@@ -48,10 +48,6 @@ const AUTHOR = 'the author';
 interface Writing extends Replacement {
   /** The author, or the runs of which one did it; nobody for another program. */
   readonly by: readonly string[];
-  /** The run that asks has read it as a whole. */
-  readonly isRead?: true;
-  /** A command of the run that asks was at work. */
-  readonly isBesideCommand: boolean;
 }
 
 /** Whose a change is that has come about since a run began. */
@@ -61,9 +57,9 @@ export interface Authorship {
   /** Another run has written there as well. */
   readonly hasOtherWriter: boolean;
   /** Somebody has, and the agent has not read that. */
-  readonly isPartlyUnseen: boolean;
+  readonly isPartlyUnseen?: boolean;
   /** It is, and a command was at work, whose texts nobody can tell from those of others. */
-  readonly isBesideCommand: boolean;
+  readonly isBesideCommand?: boolean;
 }
 
 /** Tells whose a change is by what has been written there since; of a run whose host was killed, the steps alone tell. */
@@ -73,27 +69,21 @@ export function whoWrote(
   path: string,
   writings: readonly Writing[] = [],
 ): Authorship {
-  const isOfOthers = ({ by }: Writing) => !by.includes(runId);
-  const isOthersAlone = writings.length > 0 && writings.every(isOfOthers);
-  const unread = writings.slice(writings.findLastIndex(({ isRead }) => isRead) + 1);
-  const isOwn =
-    isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId));
+  const isOthersAlone = writings.length > 0 && writings.every(({ by }) => !by.includes(runId));
   return {
-    isOwn,
+    isOwn:
+      isNamedBy(runId, path) || !(isOthersAlone || hasOverlappingRootRunWindow(projectId, runId)),
     hasOtherWriter:
       isNamedBeside(projectId, runId, path) ||
       writings.some(({ by }) => by.some((one) => one !== runId && one !== AUTHOR)),
-    isPartlyUnseen: unread.some(isOfOthers),
-    isBesideCommand: isOwn && writings.some((writing) => writing.isBesideCommand),
   };
 }
 
 interface Watcher {
   readonly runId: string;
-  readonly writings: Map<string, readonly Writing[]>;
   readonly unread: ReturnType<typeof followUnread>;
   note(path: string, by: readonly string[], left: FileDigest | undefined): void;
-  onAuthor(path: string, left: FileDigest | undefined): void;
+  onRead(path: string): void;
 }
 
 /** A work's folder, for as long as somebody compares its files. */
@@ -105,22 +95,31 @@ interface Folder {
 
 const folders = new Map<string, Folder>();
 
-/** Keeps what a look has found, unless somebody has written there since. */
-async function keepLongText(folder: string, path: string, digest: FileDigest): Promise<void> {
-  if (digest.text || digest.size > MOST_BYTES || !isEditableTextPath(path)) return;
-  const text = await unlessSilent(folder, () => readIfPresent(join(folder, path)));
-  if (text && digestBytes(text).hash === digest.hash) longTexts.set(digest, text);
-}
+const watchersOf = (projectId: string) => [...(folders.get(projectId)?.watchers ?? [])];
 
-/** Notes what stands in a file, as the work of those who write now. */
-async function noteFound(
-  { id, folderPath }: ProjectRecord,
+/** Notes what stands in a file: none, once it is gone. Unless told otherwise, it is the work of those who write now. */
+function note(
+  projectId: string,
   path: string,
   left: FileDigest | undefined,
-): Promise<void> {
-  if (left) await keepLongText(folderPath, path, left).catch(() => {});
-  const by = runsWriting(id, path);
-  for (const { note } of folders.get(id)?.watchers ?? []) note(path, by, left);
+  by = runsWriting(projectId, path),
+): void {
+  for (const watcher of watchersOf(projectId)) watcher.note(path, by, left);
+}
+
+async function noteFound(project: ProjectRecord, paths: readonly string[]): Promise<void> {
+  const { id, folderPath } = project;
+  for (const [path, digest] of await snapshotFiles(project, paths)) {
+    // What cannot be read is nobody's news.
+    if (!digest) continue;
+    if (!digest.text && digest.size <= MOST_BYTES && isEditableTextPath(path)) {
+      const read = unlessSilent(folderPath, () => readIfPresent(join(folderPath, path)));
+      const text = await read.catch(() => undefined);
+      // Somebody may have written there since.
+      if (text && digestBytes(text).hash === digest.hash) longTexts.set(digest, text);
+    }
+    note(id, path, digest);
+  }
 }
 
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
@@ -134,18 +133,12 @@ async function look(project: ProjectRecord): Promise<void> {
   const now = new Map(paths.map((path, index) => [path, details[index]]));
   const { seen } = folder;
   folder.seen = now;
-  const changed = [...new Set([...seen.keys(), ...now.keys()])].filter((path) => {
+  const isChanged = (path: string) => {
     const [before, after] = [seen.get(path), now.get(path)];
-    const isThere = seen.has(path) && now.has(path);
-    return !isThere || before?.mtimeMs !== after?.mtimeMs || before?.size !== after?.size;
-  });
-  const texts = await snapshotFiles(project, changed);
-  for (const path of changed) {
-    const left = texts.get(path);
-    // What cannot be read is nobody's news.
-    if (now.has(path) && !left) continue;
-    await noteFound(project, path, left ?? undefined);
-  }
+    return before?.mtimeMs !== after?.mtimeMs || before?.size !== after?.size;
+  };
+  await noteFound(project, paths.filter(isChanged));
+  for (const path of seen.keys()) if (!now.has(path)) note(project.id, path, undefined);
 }
 
 /** Finds out who has written until now, and only then lets steps of a run begin or end. */
@@ -165,11 +158,9 @@ export const changeSteps = (
     change(steps);
   });
 
-const textOf = (digest: FileDigest | undefined): string =>
-  new TextDecoder().decode(digest && (digest.text ?? longTexts.get(digest)));
-
-const isKept = (digest: FileDigest | undefined): boolean =>
-  !digest || digest.text !== undefined || longTexts.has(digest);
+const bytesOf = (digest: FileDigest) => digest.text ?? longTexts.get(digest);
+const textOf = (digest?: FileDigest) => new TextDecoder().decode(digest && bytesOf(digest));
+const isKept = (digest?: FileDigest) => !digest || bytesOf(digest) !== undefined;
 
 /**
  * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what
@@ -184,39 +175,51 @@ export function watchWriters(
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
   const writings = new Map<string, readonly Writing[]>();
+  /** Where others have written since the run last read all of it. */
+  const unseen = new Set<string>();
+  const besideCommands = new Set<string>();
 
   const unread = followUnread(project.id);
   const watcher: Watcher = {
     runId,
-    writings,
     unread,
     note(path, by, left) {
+      if (by.includes(AUTHOR)) recent.set(path, left);
       if (!first) return;
       const known = writings.get(path) ?? [];
       const last = known.at(-1);
       const begin = first.get(path) ?? undefined;
       const found = last ? last.left : begin;
       if (found?.hash === left?.hash) return;
-      const isBesideCommand = by.includes(runId) && !hasInHand(runId, path);
-      const writing = { path, found, left, by, isBesideCommand };
+      const writing = { path, found, left, by };
       // Save upon save is one step: of an hour's writing only the two ends are kept.
-      const isNext = last && isDeepStrictEqual({ ...last, found, left }, writing);
-      const all = isNext ? known.with(-1, { ...last, left }) : [...known, writing];
-      writings.set(path, all);
-      if (!by.includes(runId)) onOthers(writing);
-      if (by.length === 0 || by.includes(runId)) {
+      const isNext = last && isDeepStrictEqual(last.by, by);
+      writings.set(path, isNext ? known.with(-1, { ...last, left }) : [...known, writing]);
+      const isOwn = by.includes(runId);
+      if (!isOwn) {
+        unseen.add(path);
+        onOthers(writing);
+      } else if (!hasInHand(runId, path)) besideCommands.add(path);
+      if (isOwn || by.length === 0) {
         const texts = [begin, ...known.map((one) => one.left), left];
-        unread.onWritten(path, () => texts.map(textOf), by.length > 0);
+        unread.onWritten(path, () => texts.map(textOf), isOwn);
       }
     },
-    onAuthor: (path, left) => recent.set(path, left),
+    onRead(path) {
+      unseen.delete(path);
+      unread.onRead(path);
+    },
   };
   if (!folders.has(project.id)) forgetLeftOut(project.id);
   const folder = folders.get(project.id) ?? { watchers: new Set() };
   folders.set(project.id, folder);
   folder.watchers.add(watcher);
 
-  const ask = (path: string) => whoWrote(project, runId, path, writings.get(path));
+  const ask = (path: string): Authorship => {
+    const told = whoWrote(project, runId, path, writings.get(path));
+    const isBesideCommand = told.isOwn && besideCommands.has(path);
+    return { ...told, isPartlyUnseen: unseen.has(path), isBesideCommand };
+  };
   return {
     whoWrote: ask,
     /**
@@ -259,21 +262,17 @@ export function watchWriters(
   };
 }
 
+const watcherOf = (projectId: string, runId: string) =>
+  watchersOf(projectId).find((watcher) => watcher.runId === runId);
+
 /** The agent was shown these files as a whole. */
 export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
-  for (const { runId: reader, writings, unread } of folders.get(projectId)?.watchers ?? []) {
-    if (reader !== runId) continue;
-    for (const path of paths) {
-      unread.onRead(path);
-      const known = writings.get(path)?.map((writing) => ({ ...writing, isRead: true as const }));
-      if (known) writings.set(path, known);
-    }
-  }
+  for (const path of paths) watcherOf(projectId, runId)?.onRead(path);
 }
 
 /** What has not been read of the files that are saved beside a run. */
 export const unreadBy = (projectId: string, runId: string): Watcher['unread'] | undefined =>
-  [...(folders.get(projectId)?.watchers ?? [])].find((watcher) => watcher.runId === runId)?.unread;
+  watcherOf(projectId, runId)?.unread;
 
 /**
  * Whether an agent has left out what its author had saved in a document beside it, and it had not read; undefined where
@@ -283,8 +282,7 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
   if (hasLeftOut(project.id, path) !== false) return hasLeftOut(project.id, path);
   // The step that writes there may not have ended.
   return changingDocuments(project.id, async () => {
-    const left = (await snapshotFiles(project, [path])).get(path);
-    if (left) await noteFound(project, path, left);
+    await noteFound(project, [path]);
     return hasLeftOut(project.id, path);
   });
 }
@@ -292,13 +290,9 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
 function noteAuthor(projectId: string, { path, found, left }: Replacement): void {
   if (!isComparedPath(path)) return;
   // What stood there last may have been written since the last look.
-  const by = runsWriting(projectId, path);
-  for (const watcher of folders.get(projectId)?.watchers ?? []) {
-    watcher.note(path, by, found);
-    watcher.note(path, [AUTHOR], left);
-    watcher.unread.onSaved(path, textOf(found), textOf(left));
-    watcher.onAuthor(path, left);
-  }
+  note(projectId, path, found);
+  note(projectId, path, left, [AUTHOR]);
+  for (const { unread } of watchersOf(projectId)) unread.onSaved(path, textOf(found), textOf(left));
 }
 
 function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {
