@@ -1,4 +1,5 @@
 import { type DiffLine, diffLines, linesOf } from '../../shared/lineDiff';
+import type { ProjectFileChange } from '../../shared/records/file';
 
 const BEFORE = '--- before';
 const AFTER = '+++ after';
@@ -20,6 +21,14 @@ export function previousContentFromDiff(diff: string | undefined): string | unde
     .map((line) => line.slice(1))
     .join('\n');
 }
+
+/** What stood in a file before a change, as far as its record tells. */
+export const textBefore = ({
+  action,
+  previousContent,
+  diff,
+}: ProjectFileChange): string | undefined =>
+  action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
 /**
  * A record that holds more would be slow to read. A whole novel fits in: once its author has written on in the rest, an

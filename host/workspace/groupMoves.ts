@@ -1,5 +1,6 @@
 import { normalizeRelativePath } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
+import { textBefore } from './diffText';
 
 type Changes = readonly ProjectFileChange[];
 
@@ -15,54 +16,55 @@ const marksOf = (text = '', whole: string | undefined): ReadonlySet<string> =>
 /** Less than a paragraph, such as a line of an outline, may come to stand in another text by itself. */
 const PARAGRAPH = 40;
 
+/** What stood in a file before a change and after it, where the record of the change does not tell. */
+export interface LongTexts {
+  readonly before?: string | undefined;
+  readonly after?: string | undefined;
+}
+
 /**
  * Puts those changes together that carried words from one file to another, such as new numbers for chapters.
  * Taken back one without the other, these words would stand in the work twice, or nowhere.
  */
 export function groupMoves(
   changes: Changes,
-  textBefore: (change: ProjectFileChange) => string | undefined,
-  textAfter = ({ nextContent }: ProjectFileChange): string | undefined => nextContent,
+  longTexts: readonly LongTexts[] = [],
 ): ReadonlyMap<ProjectFileChange, Changes> {
   const groups = new Map<ProjectFileChange, Changes>(changes.map((change) => [change, [change]]));
-  const marked = changes.map((change) => ({
-    change,
-    before: marksOf(
-      textBefore(change),
-      change.previousContent ?? change.previousHash ?? textBefore(change),
-    ),
-    after: marksOf(textAfter(change), change.nextContent ?? change.nextHash),
-  }));
-  const sources = new Map<string, ProjectFileChange[]>();
-  for (const { change, before, after } of marked) {
-    for (const mark of before) {
-      if (!after.has(mark)) sources.set(mark, [...(sources.get(mark) ?? []), change]);
+  const told = changes.map((change, index) => {
+    const { previousContent, previousHash, nextContent, nextHash } = change;
+    const before = textBefore(change) ?? longTexts[index]?.before;
+    const after = nextContent ?? longTexts[index]?.after;
+    const had = marksOf(before, previousContent ?? previousHash ?? before);
+    return { change, index, before, after, had, has: marksOf(after, nextContent ?? nextHash) };
+  });
+  const sources = new Map<string, (typeof told)[number][]>();
+  for (const one of told) {
+    for (const mark of one.had) {
+      if (!one.has.has(mark)) sources.set(mark, [...(sources.get(mark) ?? []), one]);
     }
   }
-  const join = (change: ProjectFileChange, source: ProjectFileChange) => {
-    const [first = [], second = []] = [groups.get(change), groups.get(source)];
-    const isOneFile = normalizeRelativePath(change.path) === normalizeRelativePath(source.path);
-    // Words may leave a file and come again, but not before they have left.
-    const isBackwards = isOneFile && changes.indexOf(source) > changes.indexOf(change);
-    if (isBackwards || first === second) return;
-    const joined = [...first, ...second];
-    for (const member of joined) groups.set(member, joined);
-  };
-  for (const { change, before, after } of marked) {
-    const carried = new Map<ProjectFileChange, number>();
+  for (const { change, index, after, had, has } of told) {
+    const carried = new Map<(typeof told)[number], number>();
     // Where all of it comes from is known. At the end of each chapter the same note to the readers may stand.
-    const wholes = [...after].filter((mark) => mark.startsWith(WHOLE) && sources.has(mark));
-    for (const mark of wholes.length > 0 ? wholes : after) {
-      if (before.has(mark)) continue;
+    const wholes = [...has].filter((mark) => mark.startsWith(WHOLE) && sources.has(mark));
+    for (const mark of wholes.length > 0 ? wholes : has) {
+      if (had.has(mark)) continue;
       for (const source of sources.get(mark) ?? []) {
         carried.set(source, (carried.get(source) ?? 0) + mark.length);
       }
     }
     for (const [source, length] of carried) {
       const isMostOf = (text = '') => length * 2 > text.length;
-      const isMove =
-        length >= PARAGRAPH || isMostOf(textBefore(source)) || isMostOf(textAfter(change));
-      if (isMove) join(change, source);
+      const isMove = length >= PARAGRAPH || isMostOf(source.before) || isMostOf(after);
+      const isOneFile =
+        normalizeRelativePath(change.path) === normalizeRelativePath(source.change.path);
+      // Words may leave a file and come again, but not before they have left.
+      const isBackwards = isOneFile && source.index > index;
+      const [own = [], theirs = []] = [groups.get(change), groups.get(source.change)];
+      if (!isMove || isBackwards || own === theirs) continue;
+      const joined = [...own, ...theirs];
+      for (const member of joined) groups.set(member, joined);
     }
   }
   return groups;

@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { readdir, readFile, realpath, rm, rmdir, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { isEditableTextPath } from '../../shared/fileKinds';
 import { joinTexts } from '../../shared/joinTexts';
@@ -22,9 +20,9 @@ import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { keepRemoved, readRemoved } from '../projects/keptForUndo';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { previousContentFromDiff } from './diffText';
-import { groupMoves } from './groupMoves';
-import { snapshotProjectFiles } from './snapshots';
+import { textBefore } from './diffText';
+import { groupMoves, type LongTexts } from './groupMoves';
+import { snapshotFiles, snapshotProjectFiles } from './snapshots';
 import { noteAuthorText } from './whoWrote';
 
 const MAX_COMPARED_BYTES = 1024 * 1024;
@@ -50,18 +48,9 @@ async function clearEmptyFolder(path: string): Promise<void> {
 }
 
 async function hashOf(path: string): Promise<string | undefined> {
-  if (!(await fileExists(path))) return undefined;
-  const digest = createHash('sha256');
-  for await (const bytes of createReadStream(path)) digest.update(bytes);
-  return digest.digest('hex');
+  const name = basename(path);
+  return (await snapshotFiles({ folderPath: dirname(path) }, [name])).get(name)?.hash;
 }
-
-export const textBefore = ({
-  action,
-  previousContent,
-  diff,
-}: ProjectFileChange): string | undefined =>
-  action === 'create' ? undefined : (previousContent ?? previousContentFromDiff(diff));
 
 /** To make a change again is to take back what took it back. */
 const turned = <T extends ProjectFileChange>(change: T): T =>
@@ -219,31 +208,25 @@ async function groupChanges(
   changes: readonly JoinedChange[],
   isAgain: boolean,
 ) {
-  const read = async (change: ProjectFileChange) => {
-    if (!isEditableTextPath(change.path)) return [];
+  const read = async (change: ProjectFileChange): Promise<LongTexts> => {
+    if (!isEditableTextPath(change.path)) return {};
     const file = await resolveProjectPath(project, change.path);
     const old = textBefore(change) === undefined && (await contentBefore(project.id, change));
     const isStuck = old && (await refuse(file, change, old, isAgain).catch(() => true));
     const isMade = change.nextContent === undefined && (await isAsLeft(file, change));
     const made = isMade && (await readIfPresent(file));
-    return [isStuck && old, made].map((bytes) =>
+    const [before, after] = [isStuck && old, made].map((bytes) =>
       bytes ? decodeDocument(Buffer.from(bytes)) : undefined,
     );
+    return { before, after };
   };
-  const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => []));
-  const known = new Map<ProjectFileChange, readonly (string | undefined)[] | undefined>(
-    changes.map((change, index) => [change, texts[index]]),
-  );
-  return groupMoves(
-    changes,
-    (change) => known.get(change)?.[0] ?? textBefore(change),
-    (change) => known.get(change)?.[1] ?? change.nextContent,
-  );
+  const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => ({})));
+  return groupMoves(changes, texts);
 }
 
 /**
- * Takes changes back; those that are to be made `again` have been turned. The last change of a path counts, and a file that the author has touched
- * since is left alone, with all that was moved together with it.
+ * Takes changes back, or makes them again once they have been turned. The last change of a path counts, and a file that
+ * the author has touched since is left alone, with all that was moved together with it.
  */
 async function restore(projectId: string, changes: readonly JoinedChange[], isAgain = false) {
   const project = await requireProject(projectId);

@@ -6,9 +6,9 @@ import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { type RunEvent, type RunEventOf, traceItemsOf } from '../../shared/records/runEvent';
 import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
+import { textBefore } from './diffText';
 import { listFiles } from './fileListing';
 import { groupMoves } from './groupMoves';
-import { textBefore } from './revertChanges';
 import { snapshotFiles } from './snapshots';
 
 /** Of two who wrote at the same time, neither knows whose text came last, unless it has read it. */
@@ -68,31 +68,24 @@ function textsKnown(
     const isKnown = (path: string, hash: string | undefined) =>
       // What an older record cannot tell counts as known.
       hash === undefined || known.get(path) === hash || read.get(path)?.includes(hash);
-    const wasKnown = (change: ProjectFileChange) =>
-      isWrittenAlone(change) && isKnown(change.path, hashBefore(change));
-    const changed = new Set<string>();
-    for (const event of events) {
-      if (event.type !== 'file-change') continue;
-      const changes = ownChangesOf(event);
-      const strange = new Set(changes.filter((change) => !wasKnown(change)));
-      const moves = strange.size > 0 ? groupMoves(changes, textBefore) : undefined;
-      const texts = changes.map((change) => {
-        const { path, action, nextHash } = change;
-        if (action === 'delete') return [path, GONE] as const;
-        const isSeen =
-          isKnown(path, nextHash) ||
-          !moves?.get(change)?.some((moved) => strange.has(moved)) ||
-          hasWritten(events, change);
-        const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
-        const isOwn = isSeen && isWrittenAlone(change);
-        return [path, isOwn || isRead ? nextHash : UNSEEN] as const;
-      });
-      for (const [path, text] of texts) {
-        known.set(path, text);
-        changed.add(path);
-      }
-    }
-    for (const [path, hashes] of read) if (!changed.has(path)) known.set(path, hashes.at(-1));
+    const changes = ownChangesIn(events);
+    const strange = new Set(
+      changes.filter((one) => !isWrittenAlone(one) || !isKnown(one.path, hashBefore(one))),
+    );
+    const moves = strange.size > 0 ? groupMoves(changes) : undefined;
+    const textLeft = (change: ProjectFileChange) => {
+      const { path, action, nextHash } = change;
+      if (action === 'delete') return GONE;
+      const isRead = nextHash !== undefined && read.get(path)?.includes(nextHash);
+      const isSeen =
+        isKnown(path, nextHash) ||
+        !moves?.get(change)?.some((moved) => strange.has(moved)) ||
+        hasWritten(events, change);
+      return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
+    };
+    const left = changes.map((change) => [change.path, textLeft(change)] as const);
+    for (const [path, hashes] of read) known.set(path, hashes.at(-1));
+    for (const [path, text] of left) known.set(path, text);
   }
   return known;
 }

@@ -287,7 +287,12 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
   });
 }
 
-function noteAuthor(projectId: string, { path, found, left }: Replacement): void {
+function noteAuthor(
+  projectId: string,
+  path: string,
+  found: FileDigest | undefined,
+  left: FileDigest | undefined,
+): void {
   if (!isComparedPath(path)) return;
   // What stood there last may have been written since the last look.
   note(projectId, path, found);
@@ -312,7 +317,7 @@ export async function noteAuthorText(
 ): Promise<void> {
   if (!folders.has(project.id)) return;
   const path = toProjectRelative(await resolveProjectPath(project), file);
-  noteAuthor(project.id, { path, found: digestOf(found), left: digestOf(left) });
+  noteAuthor(project.id, path, digestOf(found), digestOf(left));
 }
 
 /** Lets the author delete a file or folder, or put one where there was nothing. */
@@ -329,8 +334,7 @@ export async function asAuthor<T>(
     // Also what was done before it failed.
     const left = await snapshotPath(project, path);
     for (const file of new Set([...found.keys(), ...left.keys()])) {
-      const [before, after] = [found, left].map((files) => files.get(file) ?? undefined);
-      noteAuthor(project.id, { path: file, found: before, left: after });
+      noteAuthor(project.id, file, found.get(file) ?? undefined, left.get(file) ?? undefined);
     }
   }
 }
