@@ -74,38 +74,29 @@ export const writeProjectFile = (
   startedFrom?: string,
 ): Promise<boolean> =>
   // In the order in which they come: the way to the folder takes one longer than another.
-  inTurn(`save:${projectId}:${filePath}`, () =>
-    writeInTurn(projectId, filePath, content, startedFrom),
-  );
-
-async function writeInTurn(
-  projectId: string,
-  filePath: string,
-  content: string,
-  startedFrom?: string,
-): Promise<boolean> {
-  const project = await requireProject(projectId);
-  const write = async () => {
-    const path = await resolveWritablePath(project, filePath);
-    const present = await readIfPresent(path);
-    if (present && !isUtf8(present)) {
-      throw new Error(
-        `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
-      );
-    }
-    const isReplaced = await replaceDocument(path, content, (now) => {
-      const text = now?.toString() ?? '';
-      return startedFrom === undefined || text === startedFrom || text === content;
-    });
-    if (isReplaced) await noteAuthorText(project, path, present, content);
-    return isReplaced;
-  };
-  const isWritten = await unlessSilent(project.folderPath, () =>
-    changingDocuments(projectId, write),
-  );
-  if (isWritten) await touchProject(projectId);
-  return isWritten;
-}
+  inTurn(`save:${projectId}:${filePath}`, async () => {
+    const project = await requireProject(projectId);
+    const write = async () => {
+      const path = await resolveWritablePath(project, filePath);
+      const present = await readIfPresent(path);
+      if (present && !isUtf8(present)) {
+        throw new Error(
+          `“${basename(path)}”不是 UTF-8 编码，保存会毁掉原有的文字，所以没有写入。请先把它另存为 UTF-8 编码。`,
+        );
+      }
+      const isReplaced = await replaceDocument(path, content, (now) => {
+        const text = now?.toString() ?? '';
+        return startedFrom === undefined || text === startedFrom || text === content;
+      });
+      if (isReplaced) await noteAuthorText(project, path, present, content);
+      return isReplaced;
+    };
+    const isWritten = await unlessSilent(project.folderPath, () =>
+      changingDocuments(projectId, write),
+    );
+    if (isWritten) await touchProject(projectId);
+    return isWritten;
+  });
 
 /** Saves what was typed and no page is left to save. Over the words of others it stays a draft. */
 export async function saveDrafts(projectId: string): Promise<void> {

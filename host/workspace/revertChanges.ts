@@ -56,14 +56,13 @@ async function hashOf(path: string): Promise<string | undefined> {
 const turned = <T extends ProjectFileChange>(change: T): T =>
   takenBack({ ...change, previousContent: textBefore(change), diff: undefined });
 
-type Content = string | Uint8Array | undefined;
-
 /** What stood there before a change; none without a file, or where nobody knows any more. */
-const contentBefore = async (projectId: string, change: ProjectFileChange): Promise<Content> =>
-  change.action === 'create'
-    ? undefined
-    : (textBefore(change) ??
-      (change.previousHash && (await readRemoved(projectId, change.previousHash))));
+async function contentBefore(projectId: string, change: ProjectFileChange) {
+  const text = textBefore(change);
+  if (text !== undefined) return Buffer.from(text);
+  const { action, previousHash } = change;
+  return action !== 'create' && previousHash ? readRemoved(projectId, previousHash) : undefined;
+}
 
 /** Whether a file is as a change has left it. */
 const isAsLeft = async (file: string, { nextContent, nextHash }: ProjectFileChange) =>
@@ -75,7 +74,7 @@ const isAsLeft = async (file: string, { nextContent, nextHash }: ProjectFileChan
 async function refuse(
   file: string,
   change: ProjectFileChange,
-  content: Content,
+  content: Buffer | undefined,
   isAgain: boolean,
 ): Promise<string | undefined> {
   const { action, nextContent, nextHash } = change;
@@ -85,7 +84,7 @@ async function refuse(
   }
   const isThere = await fileExists(file);
   if (action === 'delete') {
-    const isFree = !isThere || (isAgain && (await readCurrentTextIfPresent(file)) === content);
+    const isFree = !isThere || (isAgain && (await readCurrentTextIfPresent(file)) === `${content}`);
     return isFree ? undefined : `文件已在${since}之后重新创建，已跳过。`;
   }
   if ((nextContent ?? nextHash) === undefined) {
@@ -186,7 +185,7 @@ async function restoreFile(
     throw new Error('文件正被别的程序修改，已跳过。');
   }
   await noteAuthorText(project, file, found, content);
-  return !isSame(found, content === undefined ? undefined : Buffer.from(content));
+  return !isSame(found, content);
 }
 
 /** Whether what stood there before a change stands in no file of the work any more. */
@@ -215,10 +214,10 @@ async function groupChanges(
     const isStuck = old && (await refuse(file, change, old, isAgain).catch(() => true));
     const isMade = change.nextContent === undefined && (await isAsLeft(file, change));
     const made = isMade && (await readIfPresent(file));
-    const [before, after] = [isStuck && old, made].map((bytes) =>
-      bytes ? decodeDocument(Buffer.from(bytes)) : undefined,
-    );
-    return { before, after };
+    return {
+      before: isStuck ? decodeDocument(old) : undefined,
+      after: made ? decodeDocument(made) : undefined,
+    };
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => ({})));
   return groupMoves(changes, texts);

@@ -89,9 +89,12 @@ interface Watcher {
 /** A work's folder, for as long as somebody compares its files. */
 interface Folder {
   readonly watchers: Set<Watcher>;
-  /** Each file's time and size at the last look, or in the first snapshot. */
-  seen?: ReadonlyMap<string, Pick<FileDigest, 'mtimeMs' | 'size'> | null | undefined>;
+  /** When each file was written, and how long it was, at the last look or in the first snapshot. */
+  seen?: ReadonlyMap<string, string>;
 }
+
+const stampOf = (details?: Pick<FileDigest, 'mtimeMs' | 'size'> | null) =>
+  `${details?.mtimeMs} ${details?.size}`;
 
 const folders = new Map<string, Folder>();
 
@@ -130,14 +133,13 @@ async function look(project: ProjectRecord): Promise<void> {
   // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
   if (paths.some((path) => /(?:^|\/)$/.test(path))) return;
   const details = await describeWorkFiles(project.folderPath, paths);
-  const now = new Map(paths.map((path, index) => [path, details[index]]));
+  const now = new Map(paths.map((path, index) => [path, stampOf(details[index])]));
   const { seen } = folder;
   folder.seen = now;
-  const isChanged = (path: string) => {
-    const [before, after] = [seen.get(path), now.get(path)];
-    return before?.mtimeMs !== after?.mtimeMs || before?.size !== after?.size;
-  };
-  await noteFound(project, paths.filter(isChanged));
+  await noteFound(
+    project,
+    paths.filter((path) => seen.get(path) !== now.get(path)),
+  );
   for (const path of seen.keys()) if (!now.has(path)) note(project.id, path, undefined);
 }
 
@@ -252,7 +254,7 @@ export function watchWriters(
         else snapshot.delete(path);
       }
       first ??= snapshot;
-      folder.seen ??= snapshot;
+      folder.seen ??= new Map(Array.from(snapshot, ([path, digest]) => [path, stampOf(digest)]));
       return snapshot;
     },
     end() {

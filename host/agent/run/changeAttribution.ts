@@ -63,20 +63,20 @@ export function attributeProjectFileChanges(
   changes: readonly ProjectFileChange[],
   whoWrote: (path: string) => Authorship,
 ): RunChanges {
-  const told = changes.map((change) => {
-    const { hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change.path);
-    return {
+  const own: ProjectFileChange[] = [];
+  const unattributedChanges: ProjectFileChange[] = [];
+  for (const change of changes) {
+    const { isOwn, hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change.path);
+    (isOwn ? own : unattributedChanges).push({
       ...change,
       ...(hasOtherWriter && { hasOtherWriter }),
       ...(isPartlyUnseen && { isPartlyUnseen }),
       // A new file goes away as a whole, and its author is told so.
       ...(isBesideCommand && change.action !== 'create' && { isBesideCommand }),
-    };
-  });
-  const isOwn = ({ path }: ProjectFileChange) => whoWrote(path).isOwn;
-  const unattributedChanges = told.filter((change) => !isOwn(change));
+    });
+  }
   return {
-    changes: told.filter(isOwn),
+    changes: own,
     unattributedCount: new Set(unattributedChanges.map(({ path }) => path)).size,
     unattributedChanges,
   };
