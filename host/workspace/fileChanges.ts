@@ -1,24 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
 import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
-import { removeFolder } from '../disk/onceReleased';
 import type { FileDigest } from '../disk/threads/digests';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
 import {
-  type KeptSnapshot,
-  keepSnapshot,
+  keepTexts,
   type Replacement,
   type Replacements,
-  readKeptSnapshot,
-} from './keptSnapshot';
-import { copyLongOriginals, keepChangedOriginals } from './longOriginals';
+  readKeptTexts,
+  tellLongTexts,
+} from './keptTexts';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import { type Authorship, watchWriters, whoWrote } from './whoWrote';
 
@@ -125,8 +122,6 @@ export interface FollowedFiles {
   end(): Promise<void>;
 }
 
-const textsIn = (place: string): string => join(place, 'texts');
-
 /**
  * With a folder for it, what stood in the files outlasts a killed host (`changesSinceKilled`), and long
  * ones can be brought back as well.
@@ -144,15 +139,15 @@ export async function followProjectFiles(
       whoWrote: (path) => whoWrote(project, '', path),
       end: async () => {},
     };
-  let kept: KeptSnapshot | undefined;
+  let kept: ReturnType<typeof keepTexts> | undefined;
   const writers = watchWriters(project, runId, (step) => kept?.note(step));
   try {
     const before = await writers.snapshot();
     if (place) {
       // On a full disk the agent works without.
       await mkdir(place, { recursive: true }).catch(() => {});
-      kept = keepSnapshot(textsIn(place), before);
-      await copyLongOriginals(project, before, place);
+      kept = keepTexts(project, before, place);
+      await kept.copied;
     }
     const documents = [...before].filter(([path]) => isTextChapterFileName(baseName(path)));
     const pathsOf = (isMeant: (digest: FileDigest) => boolean) =>
@@ -165,14 +160,12 @@ export async function followProjectFiles(
       async changes() {
         const now = await writers.snapshot(before);
         const changes = await detectProjectFileChanges(project, before, writers.steps(), now);
-        await kept?.written();
-        return place ? keepChangedOriginals(project, changes, place) : changes;
+        return kept ? kept.tell(changes) : changes;
       },
       whoWrote: writers.whoWrote,
       async end() {
         writers.end();
         await kept?.end();
-        if (place) await removeFolder(place);
       },
     };
   } catch (error) {
@@ -186,7 +179,7 @@ export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
 ): Promise<ProjectFileChange[]> {
-  const kept = await readKeptSnapshot(textsIn(place));
+  const kept = await readKeptTexts(place);
   const changes = kept ? await detectProjectFileChanges(project, kept.before, kept.steps) : [];
-  return keepChangedOriginals(project, changes, place);
+  return tellLongTexts(project, changes, place);
 }

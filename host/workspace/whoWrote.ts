@@ -9,8 +9,7 @@ import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
-import type { Replacement, Replacements } from './keptSnapshot';
-import { longTexts, MOST_BYTES } from './longOriginals';
+import { longTexts, MOST_BYTES, type Replacement, type Replacements } from './keptTexts';
 import {
   hasInHand,
   hasOverlappingRootRunWindow,

@@ -10,7 +10,7 @@ import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
-import { readKeptSnapshot } from '../../workspace/keptSnapshot';
+import { readKeptTexts } from '../../workspace/keptTexts';
 import { readProjectFile, writeProjectFile } from '../../workspace/projectFiles';
 import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
 import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
@@ -416,7 +416,7 @@ test('runs that were killed with their host are told apart like those that ended
   await changeSteps(project, first, (steps) => steps.set('its command', undefined));
   for (const place of places) {
     await vi.waitFor(async () =>
-      expect((await readKeptSnapshot(join(place, 'texts')))?.steps.get('外.md')).toHaveLength(1),
+      expect((await readKeptTexts(place))?.steps.get('外.md')).toHaveLength(1),
     );
   }
   for (const path of paths) await writeFile(join(project.folderPath, path), '写坏了');
@@ -447,13 +447,13 @@ test.each(LENGTHS)(
     await patch(run, '', () => writeFile(chapter(), '雾\n\n渡'));
     await writeProjectFile(project.id, PATH, '雾，我的\n\n渡');
     await patch(run, '', () => writeFile(chapter(), '雾，我的'));
-    const place = join(filesBefore(project, run.id), 'texts');
+    const place = filesBefore(project, run.id);
     await vi.waitFor(async () =>
-      expect((await readKeptSnapshot(place))?.steps.get(PATH)).toHaveLength(1),
+      expect((await readKeptTexts(place))?.steps.get(PATH)).toHaveLength(1),
     );
 
     // As a power cut may leave it.
-    await appendFile(place, Buffer.alloc(64));
+    await appendFile(join(place, 'texts'), Buffer.alloc(64));
     const [event] = await changesOfKilledRun(project, run.id);
     endRootRunWindow(run.id);
     await revertProjectFileChanges(project.id, event?.changes ?? []);

@@ -1,12 +1,15 @@
-import { constants, copyFile, mkdir } from 'node:fs/promises';
+import { constants, copyFile, type FileHandle, mkdir, open, readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { deserialize, serialize } from 'node:v8';
 import { type FileKind, fileKindOf, isEditableTextPath, isImagePath } from '../../shared/fileKinds';
+import { groupBy } from '../../shared/groupBy';
 import { joinTexts } from '../../shared/joinTexts';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { decodeDocument, isReadable, isText } from '../disk/documents';
 import { fileExists, readIfPresent } from '../disk/existence';
-import { renameReleased } from '../disk/onceReleased';
+import { removeFolder, renameReleased } from '../disk/onceReleased';
 import { unlessSilent } from '../disk/reachFolder';
 import { replaceFile } from '../disk/replaceFile';
 import { digestBytes, type FileDigest } from '../disk/threads/digests';
@@ -15,9 +18,10 @@ import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /*
- * The record of a run holds the texts of chapters. A whole novel in one document, a picture or a document of another
- * program lies beside it instead, in a file that bears its digest: first in a folder of the run, and once the run has
- * changed it, with the work's records for as long as these.
+ * What stood in the files before a run, and what others put there meanwhile, lies in a folder of the run while it works:
+ * its host may be killed before it has compared anything. One file there holds the texts of chapters. A whole novel in
+ * one document, a picture or a document of another program lies beside it, in a file that bears its digest, and once the
+ * run has changed it, with the work's records for as long as these.
  */
 
 /** A whole library of novels. What is longer is no writing, and would hold up the agent. */
@@ -29,8 +33,25 @@ const ONLY_KEPT: ReadonlySet<FileKind> = new Set(['archive', 'audio', 'pdf', 'vi
 const rankOf = (path: string): number =>
   isImagePath(path) ? 1 : ONLY_KEPT.has(fileKindOf(path)) ? 2 : 0;
 
+/** Somebody has put one text in the place of another; none stands for no file. */
+export interface Replacement {
+  readonly path: string;
+  readonly found: FileDigest | undefined;
+  readonly left: FileDigest | undefined;
+}
+
+/** By the files. */
+export type Replacements = ReadonlyMap<string, readonly Replacement[]>;
+
+/** Written at once: enough to be fast, and little enough to hold nobody up. */
+const FILES_AT_ONCE = 100;
+/** Between them the agent starts, for which its author waits. */
+const PAUSE_MS = 15;
+
+const recordIn = (place: string): string => join(place, 'texts');
+
 /** Copies what an agent may write over, as far as there is room. */
-export async function copyLongOriginals(
+async function copyLongOriginals(
   { folderPath }: ProjectRecord,
   snapshot: ProjectFileSnapshot,
   place: string,
@@ -60,12 +81,92 @@ const writeCopy = (file: string, text: Uint8Array): Promise<boolean> =>
   replaceFile(file, text, { temporary: `${file}.new` });
 
 /** Puts a long text beside the copies, as far as there is room; answers whether it was not there yet. */
-export async function keepLongText(digest: FileDigest | undefined, place: string) {
+async function keepLongText(digest: FileDigest | undefined, place: string) {
   const text = digest && longTexts.get(digest);
   const file = join(place, digest?.hash ?? '');
   if (!text || (await fileExists(file))) return false;
   await writeCopy(file, text).catch(() => {});
   return true;
+}
+
+/** Keeps a snapshot in a folder for it, and what others do to the files from then on. */
+export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot, place: string) {
+  const record = recordIn(place);
+  let file: FileHandle | undefined;
+  let isUseless = false;
+  /** Each piece stands behind its length. */
+  const append = async (piece: unknown) => {
+    if (isUseless) return;
+    const bytes = serialize(piece);
+    const length = Buffer.alloc(4);
+    length.writeUInt32LE(bytes.length);
+    await file?.appendFile(Buffer.concat([length, bytes]));
+  };
+  let writing = Promise.resolve();
+  const inTurn = (work: () => Promise<void>) => {
+    // The work goes on without it, and a full disk needs the room for better things.
+    writing = writing.then(work).catch(async () => {
+      isUseless = true;
+      await rm(record, { force: true }).catch(() => {});
+    });
+  };
+  inTurn(async () => {
+    file = await open(record, 'w');
+    const entries = [...snapshot];
+    await append(entries.length);
+    while (entries.length > 0 && !isUseless) {
+      await append(entries.splice(0, FILES_AT_ONCE));
+      if (entries.length > 0) await pause(PAUSE_MS);
+    }
+  });
+  /** The long texts that lie there only since a file was left with them, and these files. */
+  const passing = new Map<string | undefined, string>();
+  return {
+    copied: copyLongOriginals(project, snapshot, place),
+    note(replacement: Replacement): void {
+      const { path, found, left } = replacement;
+      inTurn(async () => {
+        // Save upon save is one step, and needs no text between its two ends.
+        if (found && passing.get(found.hash) === path) {
+          await rm(join(place, found.hash), { force: true });
+        } else if (!(await keepLongText(found, place))) passing.delete(found?.hash);
+        if (await keepLongText(left, place)) passing.set(left?.hash, path);
+        else passing.delete(left?.hash);
+        await append(replacement);
+      });
+    },
+    async tell(changes: readonly ProjectFileChange[]) {
+      await writing;
+      return tellLongTexts(project, changes, place);
+    },
+    async end() {
+      isUseless = true;
+      await writing;
+      await file?.close();
+      await removeFolder(place);
+    },
+  };
+}
+
+/** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
+export async function readKeptTexts(
+  place: string,
+): Promise<{ before: ProjectFileSnapshot; steps: Replacements } | undefined> {
+  const bytes = await readFile(recordIn(place)).catch(() => Buffer.alloc(0));
+  const pieces: unknown[] = [];
+  try {
+    for (let at = 0; at < bytes.length; ) {
+      const begin = at + 4;
+      at = begin + bytes.readUInt32LE(at);
+      pieces.push(deserialize(bytes.subarray(begin, at)));
+    }
+  } catch {
+    // The last piece is not whole, or after a power cut there are zeros.
+  }
+  const [count, ...rest] = pieces;
+  const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());
+  const steps = rest.filter((piece): piece is Replacement => !Array.isArray(piece));
+  return before.size === count ? { before, steps: groupBy(steps, ({ path }) => path) } : undefined;
 }
 
 /** A change, and of a long text what stood in the file, as far as that is known. */
@@ -101,7 +202,7 @@ const isLong = ({ action, path, previousContent, nextContent }: ProjectFileChang
  * Of the copies, those stay that an undo needs. They also tell what has changed: of a text that was ever too long, the
  * record holds the lines that differ, since one side alone would look like all that there was.
  */
-export async function keepChangedOriginals(
+export async function tellLongTexts(
   { id, folderPath }: ProjectRecord,
   detected: readonly ProjectFileChange[],
   place: string,
