@@ -1,33 +1,14 @@
-import {
-  beijingDateOf,
-  daysBetweenBeijingDates,
-  listBeijingMonthDates,
-} from '../../shared/calendar';
+import { beijingDateOf, listBeijingMonthDates } from '../../shared/calendar';
 import type { FactsChange, ProjectFacts } from '../../shared/records/facts';
 import { newestFirst } from '../../shared/sorting';
-import { type DailyEntry, toHeatmap } from './dayTable';
+import type { DailyEntry } from './dayTable';
 import type { ProjectOverview } from './overview';
-import { latestOf, type RecordedActivity, type RunLedger } from './runActivity';
 
 export const FACTS_SCHEMA_VERSION = 5;
 const CHANGES_LIMIT = 10;
-const IDLE_NOTICE_DAYS = 7;
-
-/** When a work and its records were last touched, and for how long it has rested if that is worth a word. */
-function restOf(
-  touchedAt: number | undefined,
-  today: string,
-): Pick<ProjectFacts, 'lastActiveAt' | 'daysSinceLastWrite'> {
-  if (touchedAt === undefined) return {};
-  const idleDays = daysBetweenBeijingDates(beijingDateOf(touchedAt), today);
-  return {
-    lastActiveAt: new Date(touchedAt).toISOString(),
-    ...(idleDays >= IDLE_NOTICE_DAYS && { daysSinceLastWrite: idleDays }),
-  };
-}
 
 /** What the agent has written of late, the newest first. */
-const writtenIn = ({ recentRuns }: RunLedger): readonly FactsChange[] =>
+const writtenIn = ({ recentRuns }: ProjectOverview): readonly FactsChange[] =>
   recentRuns
     .filter(({ changedFiles }) => changedFiles > 0)
     .map(({ prompt, changedFiles, startedAt }) => ({
@@ -38,58 +19,58 @@ const writtenIn = ({ recentRuns }: RunLedger): readonly FactsChange[] =>
     }))
     .sort((a, b) => newestFirst(a.at, b.at));
 
-/** The numbers of a novel, of what its files told when they were last counted and of what its runs tell now. */
-export function buildProjectFacts(
-  overview: ProjectOverview,
-  ledger: RunLedger,
-  records: RecordedActivity,
-  now: Date,
-): ProjectFacts {
-  const { words, streaks, milestones, recentOutputs } = overview;
-  const { runCountsByDate, hourBuckets, recentRuns } = ledger;
-  const today = beijingDateOf(now);
-  const { lastActiveAt, ...rest } = restOf(
-    latestOf([overview.touchedAt, records.touchedAt]),
-    today,
-  );
-  const heatmap = toHeatmap(today, overview.days, runCountsByDate);
-  const month = listBeijingMonthDates(today);
-  const written = writtenIn(ledger);
-  const reached = milestones.map(({ label, date }) => ({
+/** What the workbench itself changed of late; the author's own edits are not in it. */
+function buildChanges(overview: ProjectOverview): readonly FactsChange[] {
+  const reached = overview.recent.milestones.map(({ label, date }) => ({
     kind: 'flow' as const,
     text: `里程碑：${label}`,
     at: date,
     targetPage: '',
   }));
+  return [...writtenIn(overview), ...reached]
+    .sort((a, b) => newestFirst(a.at, b.at))
+    .slice(0, CHANGES_LIMIT);
+}
+
+/** What the pages show of a novel in numbers. */
+export function buildProjectFacts(overview: ProjectOverview): ProjectFacts {
+  const { countedAt, progress, recent, heatmap, stats, recentOutputs } = overview;
+  const today = beijingDateOf(countedAt);
+  const month = listBeijingMonthDates(today);
   // As documents keep such a list, the newest at the end. The changes may lack some of it: an old novel reaches many
   // milestones on its first day here.
-  const outputs = written.toReversed().map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
+  const written = writtenIn(overview).toReversed();
+  const outputs = written.map(({ text, at }) => `${text} | ${beijingDateOf(at)}`);
   return {
     schemaVersion: FACTS_SCHEMA_VERSION,
     template: overview.template,
-    generatedAt: now.toISOString(),
+    generatedAt: countedAt,
     startedAt: overview.startedAt,
-    runs: { count: records.runCount, lastAt: lastActiveAt },
+    runs: { count: recent.runCount, lastAt: recent.lastActiveAt },
     words: {
-      total: words.total,
+      total: progress.words,
       today: heatmap.find(({ date }) => date === today)?.words ?? 0,
-      all: words.all,
+      all: progress.documentWords,
     },
-    chapters: overview.chapters,
+    chapters: {
+      count: progress.chapters,
+      target: progress.targetChapters,
+      wordTarget: progress.targetWords,
+    },
     days: {
       active: heatmap.filter(
         ({ date, words, settingsOnly }) => month.includes(date) && (words > 0 || settingsOnly),
       ).length,
-      streak: streaks.current,
-      longestStreak: streaks.longest,
+      streak: recent.streakDays,
+      longestStreak: recent.longestStreakDays,
     },
-    lastActiveAt,
-    ...rest,
+    lastActiveAt: recent.lastActiveAt,
+    daysSinceLastWrite: recent.daysSinceLastWrite,
     heatmap,
-    hourBuckets,
-    today: ledger.today,
-    recentRuns,
-    milestones: milestones.map(({ kind, label, date }) => ({
+    hourBuckets: overview.hourBuckets,
+    today: overview.today,
+    recentRuns: overview.recentRuns,
+    milestones: recent.milestones.map(({ kind, label, date }) => ({
       id: `${kind}:${label}`,
       kind,
       label,
@@ -101,12 +82,12 @@ export function buildProjectFacts(
     cycle: overview.cycle,
     readiness: overview.readiness,
     recentOutputs: recentOutputs ?? (outputs.length > 0 ? outputs : undefined),
-    files: overview.files,
-    developmentDays: overview.developmentDays,
-    // What the workbench itself changed of late; the author's own edits are not in it.
-    changes: [...written, ...reached]
-      .sort((a, b) => newestFirst(a.at, b.at))
-      .slice(0, CHANGES_LIMIT),
+    files: { total: stats.files, counted: stats.counted, truncated: stats.truncated },
+    developmentDays: {
+      days: overview.developmentDays,
+      alternates: overview.developmentDaysAlternates,
+    },
+    changes: buildChanges(overview),
     gaps: overview.gaps.map(({ id, label, missing }) => ({ id, label, missing })),
   };
 }

@@ -1,4 +1,9 @@
-import { beijingDateOf, countStreaks, developmentDays } from '../../shared/calendar';
+import {
+  beijingDateOf,
+  countStreaks,
+  daysBetweenBeijingDates,
+  developmentDays,
+} from '../../shared/calendar';
 import { type Milestone, reachedMilestones, recordMilestones } from '../../shared/milestones';
 import type { OverviewCycle } from '../../shared/records/facts';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -10,11 +15,12 @@ import { isStateDocument } from '../stateFields';
 import { resolveBookName } from './bookName';
 import { buildCategorySections } from './categories';
 import { type CountedFile, daysByOldestFile, type ReadText } from './countedFiles';
-import { buildDayTable, countManuscriptFiles, type DailyEntry } from './dayTable';
-import { latestOf, type RunLedger } from './runActivity';
+import { buildDayTable, countManuscriptFiles, type DailyEntry, toHeatmap } from './dayTable';
+import { latestOf, type RecordedActivity, type RunLedger } from './runActivity';
 import { buildStages } from './stages';
 import { parseStateFile, type StateFileFields } from './stateFile';
 
+const IDLE_NOTICE_DAYS = 7;
 const GAP_MIN_MISSING = 3;
 
 const highestNumber = (texts: readonly string[], pattern: RegExp): number =>
@@ -46,7 +52,7 @@ function countChapters(files: readonly CountedFile[]): number {
 
 /** Everything that the numbers of a novel are made of, wherever it lies. */
 export interface CountedNovel {
-  readonly project: Pick<ProjectRecord, 'name' | 'createdAt' | 'scene'>;
+  readonly project: Pick<ProjectRecord, 'id' | 'name' | 'createdAt' | 'scene'>;
   readonly scene: SceneDefinition;
   readonly files: readonly CountedFile[];
   readonly read: ReadText;
@@ -56,16 +62,13 @@ export interface CountedNovel {
   readonly runCountsByDate: RunLedger['runCountsByDate'];
 }
 
-/** A novel in numbers, as its files told them. They stand until these are counted again, whatever runs come meanwhile. */
-export type ProjectOverview = Awaited<ReturnType<typeof countNovel>>;
-
-/** Counts the whole work anew. */
+/** Counts the whole work anew. What its files tell stands until they are counted again, whatever runs come meanwhile. */
 export async function countNovel(
   { project, scene, files, read, runCountsByDate, ...kept }: CountedNovel,
   now: Date,
 ) {
   const today = beijingDateOf(now);
-  const { createdAt, scene: template } = project;
+  const { id: projectId, createdAt, scene: template } = project;
   const stateFile = files.find(({ relativePath }) => isStateDocument(relativePath));
   const stateText = stateFile && (await read(stateFile.relativePath));
   const state = parseStateFile(stateText ?? '', createdAt, today);
@@ -84,33 +87,68 @@ export async function countNovel(
     buildCategorySections(scene, files, read),
     resolveBookName(project.name, files, read, state),
   ]);
-  const alternates = [
-    ...(startedAt ? [{ source: '状态.md 自记日期', days: developmentDays(startedAt, today) }] : []),
-    ...daysByOldestFile(files, today),
-  ];
+  const streaks = countStreaks([...days.keys(), ...runCountsByDate.keys()].filter(hasCome));
   return {
+    projectId,
     template,
     startedAt: createdAt,
     book,
-    words: { total: words, all: count.documentWords },
-    chapters: {
-      count: chapters,
-      target: scene.targets?.chapters,
-      wordTarget: scene.targets?.words,
-    },
-    days,
-    changedToday,
-    streaks: countStreaks([...days.keys(), ...runCountsByDate.keys()].filter(hasCome)),
-    milestones,
+    developmentDays: developmentDays(createdAt, today),
+    developmentDaysAlternates: [
+      ...(startedAt
+        ? [{ source: '状态.md 自记日期', days: developmentDays(startedAt, today) }]
+        : []),
+      ...daysByOldestFile(files, today),
+    ],
     ...buildStages(files, chapters),
+    progress: {
+      chapters,
+      words,
+      documentWords: count.documentWords,
+      targetChapters: scene.targets?.chapters,
+      targetWords: scene.targets?.words,
+    },
+    recent: { streakDays: streaks.current, longestStreakDays: streaks.longest, milestones },
+    sections,
+    gaps: sections.filter(({ missing }) => missing >= GAP_MIN_MISSING),
+    stats: { files: files.length, counted: count.counted, truncated: count.truncated },
     phase: phase ? { value: phase, stage } : undefined,
     cycle: readCycle(files, state),
     readiness,
     recentOutputs,
-    files: { total: files.length, counted: count.counted, truncated: count.truncated },
-    developmentDays: { days: developmentDays(createdAt, today), alternates },
-    sections,
-    gaps: sections.filter(({ missing }) => missing >= GAP_MIN_MISSING),
+    days,
+    changedToday,
     touchedAt: latestOf(files.map(({ modifiedAt }) => modifiedAt)),
+  };
+}
+
+/** When a work and its records were last touched, and for how long it has rested if that is worth a word. */
+function restOf(touchedAt: number | undefined, today: string) {
+  if (touchedAt === undefined) return { lastActiveAt: undefined, daysSinceLastWrite: undefined };
+  const idleDays = daysBetweenBeijingDates(beijingDateOf(touchedAt), today);
+  return {
+    lastActiveAt: new Date(touchedAt).toISOString(),
+    daysSinceLastWrite: idleDays >= IDLE_NOTICE_DAYS ? idleDays : undefined,
+  };
+}
+
+/** A novel in numbers. */
+export type ProjectOverview = ReturnType<typeof withRuns>;
+
+/** What the files of a novel told when they were last counted, and what its runs tell now. */
+export function withRuns(
+  count: Awaited<ReturnType<typeof countNovel>>,
+  { runCountsByDate, ...runs }: RunLedger,
+  { touchedAt, ...records }: RecordedActivity,
+  now: Date,
+) {
+  const today = beijingDateOf(now);
+  const rest = restOf(latestOf([count.touchedAt, touchedAt]), today);
+  return {
+    ...count,
+    ...runs,
+    countedAt: now.toISOString(),
+    heatmap: toHeatmap(today, count.days, runCountsByDate),
+    recent: { ...count.recent, ...records, ...rest },
   };
 }

@@ -3,7 +3,7 @@ import { isCounted, type ReadText, toCountedFile } from '../../lib/facts/counted
 import { upsertDailyEntry } from '../../lib/facts/dayTable';
 import { countDrama } from '../../lib/facts/dramaFacts';
 import { buildProjectFacts, dailyEntryOf } from '../../lib/facts/factsRecord';
-import { countNovel } from '../../lib/facts/overview';
+import { countNovel, withRuns } from '../../lib/facts/overview';
 import {
   countStarts,
   latestOf,
@@ -60,7 +60,7 @@ async function count(work: CloudWork, now: Date) {
     const facts = await countDrama({ project: work, files: times, read, runCountsByDate }, now);
     return { domain, facts, days, milestones };
   }
-  const overview = await countNovel(
+  const counted = await countNovel(
     {
       project: work,
       scene: mergeSceneDefinition(
@@ -80,12 +80,13 @@ async function count(work: CloudWork, now: Date) {
     artifactCount: 0,
     touchedAt: latestOf(runs.map(({ run }) => Date.parse(run.completed_at ?? run.created_at))),
   };
-  const facts = buildProjectFacts(overview, ledger, records, now);
+  const overview = withRuns(counted, ledger, records, now);
+  const facts = buildProjectFacts(overview);
   return {
     domain,
     facts,
     days: upsertDailyEntry(days, dailyEntryOf(facts, overview.changedToday)),
-    milestones: overview.milestones,
+    milestones: overview.recent.milestones,
   };
 }
 

@@ -6,7 +6,7 @@ import {
   dailyEntryOf,
   FACTS_SCHEMA_VERSION,
 } from '../../../lib/facts/factsRecord';
-import { countNovel, type ProjectOverview } from '../../../lib/facts/overview';
+import { countNovel, type ProjectOverview, withRuns } from '../../../lib/facts/overview';
 import { latestOf } from '../../../lib/facts/runActivity';
 import { beijingDateOf } from '../../../shared/calendar';
 import { inTurn } from '../../../shared/inTurn';
@@ -44,14 +44,17 @@ async function readTopLevelTouch(folderPath: string, today: string) {
  * Counts a novel, and writes the day's entry and what every overview screen reads. With an earlier count it renews only
  * what runs change, without counting a word: cheap enough for the end of every run.
  */
-async function recountNovel(project: ProjectRecord, base?: ProjectOverview): Promise<ProjectFacts> {
+async function computeProjectOverview(
+  project: ProjectRecord,
+  base?: ProjectOverview,
+): Promise<ProjectOverview> {
   const { id, folderPath, scene } = project;
   const now = new Date();
   const today = beijingDateOf(now);
   const { days, milestones } = await readDailySnapshot(id);
   const entries = await listStateEntries(id);
   const ledger = await readRunLedger(entries, today);
-  const overview: ProjectOverview = base
+  const count = base
     ? { ...base, ...(await readTopLevelTouch(folderPath, today)) }
     : await countNovel(
         {
@@ -65,17 +68,18 @@ async function recountNovel(project: ProjectRecord, base?: ProjectOverview): Pro
         },
         now,
       );
-  const facts = buildProjectFacts(overview, ledger, readRecordedActivity(entries), now);
+  const overview = withRuns(count, ledger, readRecordedActivity(entries), now);
   // While its disk is away a work counts as empty: the numbers of the last count stay.
-  if (!base && !(await isReachable(folderPath))) return facts;
-  if (overview.files.total > 0) overviews.set(id, overview);
+  if (!base && !(await isReachable(folderPath))) return overview;
+  if (overview.stats.files > 0) overviews.set(id, overview);
+  const facts = buildProjectFacts(overview);
   await writeDailySnapshot({
     projectId: id,
     days: upsertDailyEntry(days, dailyEntryOf(facts, overview.changedToday)),
-    milestones: (base && milestones) ?? overview.milestones,
+    milestones: (base && milestones) ?? overview.recent.milestones,
   });
   await writeFacts(id, facts);
-  return facts;
+  return overview;
 }
 
 async function countDrama(project: ProjectRecord): Promise<ProjectFacts> {
@@ -97,7 +101,8 @@ export async function readProjectFacts(projectId: string): Promise<ProjectFacts 
   const count = async () => {
     // What goes wrong with a drama is told in place of its numbers, with a button to try again.
     if (project.scene === 'short-drama') return countDrama(project);
-    return (await isReachable(project.folderPath)) ? recountNovel(project).catch(() => null) : null;
+    if (!(await isReachable(project.folderPath))) return null;
+    return computeProjectOverview(project).then(buildProjectFacts, () => null);
   };
   return (await read()) ?? whileCounting(projectId, async () => (await read()) ?? count());
 }
@@ -106,17 +111,16 @@ async function recount(
   project: ProjectRecord,
   scope: string,
 ): Promise<Omit<RecountResult, 'durationMs'>> {
-  const isDrama = project.scene === 'short-drama';
+  if (project.scene === 'short-drama') {
+    const { generatedAt } = await countDrama(project);
+    return { countedAt: generatedAt, scope: 'full', truncated: false };
+  }
   const last = overviews.get(project.id);
   // None for a new work that got the id of a deleted one.
-  const isKnown = !isDrama && last?.startedAt === project.createdAt;
+  const isKnown = last?.startedAt === project.createdAt;
   const base = scope === 'incremental' && isKnown ? last : undefined;
-  const facts = await (isDrama ? countDrama(project) : recountNovel(project, base));
-  return {
-    countedAt: facts.generatedAt,
-    scope: base ? 'incremental' : 'full',
-    truncated: !isDrama && facts.files.truncated,
-  };
+  const { countedAt, stats } = await computeProjectOverview(project, base);
+  return { countedAt, scope: base ? 'incremental' : 'full', truncated: stats.truncated };
 }
 
 export async function recountProject(
