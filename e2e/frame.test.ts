@@ -275,6 +275,23 @@ test('columns keep the widths that the author gave them', async () => {
   await expect.poll(widths).toEqual([260, 500]);
 });
 
+test('a window that is narrow for a moment comes back as it was, and its author writes on', async () => {
+  await page.setViewportSize({ width: 1360, height: 860 });
+  await expect.poll(() => widthOf('#right-panel')).toBe(500);
+  const field = page.getByRole('textbox', { name: '任务指令' });
+  await field.click();
+  await page.keyboard.type('灯旧');
+  await page.keyboard.press('ArrowLeft');
+  await page.setViewportSize({ width: 800, height: 860 });
+  await expect.poll(() => widthOf('#right-panel')).toBe(0);
+  await page.keyboard.type('要');
+  await page.setViewportSize({ width: 1360, height: 860 });
+  await expect.poll(() => widthOf('#right-panel')).toBe(500);
+  await page.keyboard.type('更');
+  expect(await field.innerText()).toBe('灯要更旧');
+  await field.fill('');
+});
+
 test('the first code of the pages stays small', () => {
   const html = readFileSync(join('dist', 'index.html'), 'utf8');
   const first = readdirSync(join('dist', 'assets')).filter(

@@ -1,4 +1,12 @@
-import { type CSSProperties, memo, Suspense, useEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  memo,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { BrandMark } from '../kit/BrandMark';
@@ -61,19 +69,30 @@ function useSightOfFocus(state: ColumnState): void {
   const isAlone = isPanelAlone(state);
   const hasRoom = hasRoomForBoth(state);
 
-  useEffect(() => {
-    const { isPreviewMaximized, setPreviewMaximized, setRightPanelCollapsed } =
+  // Before the window is drawn: a part that is out of sight for a moment would lose the focus and its caret.
+  useLayoutEffect(() => {
+    if (hasRoom) return;
+    const { isRightPanelCollapsed, isPreviewMaximized, setRightPanelCollapsed } =
       useSettingsStore.getState();
-    if (!hasRoom && !isPreviewMaximized && !isFocusIn(PANEL)) setRightPanelCollapsed(true);
-    return useWorkspaceStore.subscribe(({ composerFocusSignal }, before) => {
-      if (composerFocusSignal === before.composerFocusSignal) return;
-      setPreviewMaximized(false);
-      if (!hasRoom) setRightPanelCollapsed(true);
-    });
+    if (!isPreviewMaximized && !isFocusIn(PANEL)) setRightPanelCollapsed(true);
+    // With room for both, the panel stands there again.
+    return isRightPanelCollapsed ? undefined : () => setRightPanelCollapsed(false);
   }, [hasRoom]);
 
+  useEffect(
+    () =>
+      useWorkspaceStore.subscribe(({ composerFocusSignal }, before) => {
+        if (composerFocusSignal === before.composerFocusSignal) return;
+        const { setPreviewMaximized, setRightPanelCollapsed } = useSettingsStore.getState();
+        setPreviewMaximized(false);
+        if (!hasRoom) setRightPanelCollapsed(true);
+      }),
+    [hasRoom],
+  );
+
   useEffect(() => {
-    if (isAlone && isFocusIn('.conversation')) focusActiveTab();
+    const { isRightPanelCollapsed } = useSettingsStore.getState();
+    if (isAlone && !isRightPanelCollapsed && isFocusIn('.conversation')) focusActiveTab();
     if (!isPanelCollapsed || !isFocusIn(PANEL)) return;
     // A question stands in the composer's place.
     const question = document.querySelector<HTMLElement>('.ask');
