@@ -5,6 +5,7 @@ import { isDialogOpen } from '../stores/isDialogOpen';
 export const LANDING = { 'data-landing': '' };
 
 const MARKED = '[data-landing]';
+const TEXT = 'textarea, [contenteditable]';
 const CONTROLS = 'button:enabled, input:enabled, a[href], [tabindex="0"]';
 
 const isEnabled = (element: Element): element is HTMLElement =>
@@ -36,9 +37,10 @@ export function keepFocus(): void {
   let places: readonly Element[] = [];
   let inDialog: Element | undefined;
   const restore = (changes: readonly MutationRecord[]) => {
-    if (wasPointerLast() || document.activeElement !== document.body) return;
+    if (document.activeElement !== document.body) return;
     const [control] = isDialogOpen() ? [inDialog] : places;
-    if (!control) return;
+    // Whoever wrote there is still typing: a blank or an Enter would press what has the focus next.
+    if (!control || (!control.isConnected && control.matches(TEXT))) return;
     // The Tab key also leaves the page by itself, behind its last control.
     const isChanged = changes.some(
       ({ type, target }) => type === 'attributes' && target === control,
@@ -55,7 +57,8 @@ export function keepFocus(): void {
     else places = withSurroundings(target);
   });
   document.addEventListener('focusout', ({ relatedTarget }) => {
-    if (relatedTarget) return;
+    // Whoever points at something else lets go of what had the focus.
+    if (relatedTarget || wasPointerLast()) return;
     changes.observe(document.body, {
       childList: true,
       subtree: true,
