@@ -18,6 +18,7 @@ import { useCloudErrorStore } from '../cloud/cloudErrorStore';
 import { projectCapabilities } from '../cloud/cloudIds';
 import { Button, IconButton } from '../kit/Button';
 import { classes } from '../kit/classes';
+import { wasPointerLast } from '../kit/lastPress';
 import { Menu, MenuItem, MenuSeparator } from '../kit/Menu';
 import { withShortcutHint } from '../kit/shortcuts';
 import { HoverCard } from '../kit/Tooltip';
@@ -49,8 +50,8 @@ function ConversationHead({ project }: { readonly project: ListedProject }) {
   const title = conversation?.title ?? '构思阶段';
   const openPanel = () => {
     toggleRightPanel();
-    // The focus would go with the button.
-    setTimeout(focusActiveTab);
+    // The focus would go with the button. After a press by mouse, a blank would take hold of the tab.
+    if (!wasPointerLast()) setTimeout(focusActiveTab);
   };
   return (
     <header className={classes('head head-conversation', isSidebarCollapsed && 'is-window-start')}>
@@ -109,7 +110,14 @@ function BetaGroup() {
     <HoverCard
       className="menu beta-group"
       trigger={
-        <button type="button" className="icon-btn" aria-label={label} title={label}>
+        <button
+          type="button"
+          className="icon-btn"
+          aria-label={label}
+          title={label}
+          // Pressed before the card is there, it would keep it away.
+          onClick={(event) => event.preventDefault()}
+        >
           <img className="wecom-logo" src="./wecomlogo.png" alt="" />
         </button>
       }

@@ -1,5 +1,6 @@
 import { PanelLeft, Search } from 'lucide-react';
 import { IconButton } from '../kit/Button';
+import { wasPointerLast } from '../kit/lastPress';
 import { withShortcutHint } from '../kit/shortcuts';
 import { useSettingsStore } from '../stores/settingsStore';
 
@@ -10,6 +11,8 @@ export function SidebarQuickActions({ divided = false }: { readonly divided?: bo
   const { toggleLeftSidebar, setConversationSearchOpen } = useSettingsStore.getState();
   const toggle = () => {
     toggleLeftSidebar();
+    // After a press by mouse, a blank would press it once more.
+    if (wasPointerLast()) return;
     // The same button stands in the other bar now.
     const other = `${isCollapsed ? '.sidebar' : '.head'} .quick-actions > *`;
     setTimeout(() => document.querySelector<HTMLElement>(other)?.focus());
