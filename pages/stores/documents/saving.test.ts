@@ -914,8 +914,10 @@ test('a chapter that is renamed in another program stays open, and none is taken
   disk.set('旧稿/第一章.md', '雾。');
   await look();
   type('雾散。');
-  // Some programs take it away first, and put it there later.
-  disk.delete(CHAPTER);
+  // Some programs put it aside or take it away first, and put it there later.
+  disk.move(CHAPTER, `${CHAPTER}.bak`);
+  await look();
+  disk.delete(`${CHAPTER}.bak`);
   await look();
   expect(workspace().selectedFile?.path).toBe(CHAPTER);
   disk.set(to, '雾。');

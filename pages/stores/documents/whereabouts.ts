@@ -1,3 +1,4 @@
+import { isEditableTextPath } from '../../../shared/fileKinds';
 import { baseName } from '../../../shared/paths';
 import type { ProjectFileEntry } from '../../../shared/records/file';
 import { isMostlyIn } from '../../../shared/textLikeness';
@@ -42,9 +43,15 @@ export interface PresentText {
   readonly content: string;
 }
 
-/** Of several files that say the same as a document the one with its name is meant, or nobody can tell. */
+/**
+ * Of several files that say the same as a document the one with its name is meant, or nobody can tell. What
+ * another program puts aside as 第1章.txt.bak, no editor opens.
+ */
 export function placeOf({ path, content }: OpenFile, texts: readonly PresentText[]) {
-  const others = texts.filter((text) => text.path !== path && isMostlyIn(content, text.content));
+  const others = texts.filter(
+    (text) =>
+      text.path !== path && isEditableTextPath(text.path) && isMostlyIn(content, text.content),
+  );
   const same = others.filter((text) => text.content === content);
   const places = same.length > 0 ? same : others;
   const namesake = places.find((text) => baseName(text.path) === baseName(path));
