@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
@@ -157,6 +157,19 @@ test('undo takes back what the author typed beside the agent, and nothing that i
   await saved('雾散。\n船来。\n灯亮。');
   await area.press('Control+Shift+z');
   await saved('雾散。\n船来。\n灯亮。钟响。');
+});
+
+test('whoever writes in a plain text writes on when it is made Markdown', async () => {
+  const { page } = workbench;
+  const [notes, chapter] = ['正文/随笔.txt', '正文/随笔.md'];
+  agentWrites('雨。', notes);
+  await open(notes);
+  await page.getByRole('textbox', { name: notes }).press('Control+End');
+  renameSync(join(folder, notes), join(folder, chapter));
+  await page.locator('.crumbs b', { hasText: chapter }).waitFor();
+  await page.keyboard.insertText('停了。');
+  await saved('雨。停了。', chapter);
+  rmSync(join(folder, chapter));
 });
 
 test('a link in a document leads to its heading or note, and one to a missing file nowhere', async () => {

@@ -25,17 +25,19 @@ import { useAutosave } from './useAutosave';
 import { useKeptPlace } from './useKeptPlace';
 import { type ViewMode, viewModeOf } from './viewMode';
 
-/** The way in which the author looks at a file, until another one is opened. */
+/**
+ * The way in which the author looks at a file, until another one is opened. Who writes in a plain text goes on writing
+ * there when the agent makes Markdown of it.
+ */
 function useViewMode(file: OpenFile | null, isReadOnly: boolean) {
   const tabKind = useWorkspaceStore(({ rightPanelTab }) => rightPanelTab);
-  const subject = `${tabKind}:${openedAs(file)}`;
-  const [chosen, setChosen] = useState<{ readonly subject: string; readonly mode?: ViewMode }>({
-    subject,
-  });
+  const path = file?.path ?? '';
+  const opened = { subject: `${tabKind}:${openedAs(file)}`, mode: viewModeOf(path, false) };
+  const [chosen, setChosen] = useState(opened);
   // Another file begins anew, and so does this one when the author comes back to it.
-  if (chosen.subject !== subject) setChosen({ subject });
-  const choose = (mode: ViewMode) => setChosen({ subject, mode });
-  return [viewModeOf(file?.path ?? '', isReadOnly, chosen.mode), choose] as const;
+  if (chosen.subject !== opened.subject) setChosen(opened);
+  const choose = (mode: ViewMode) => setChosen({ ...opened, mode });
+  return [viewModeOf(path, isReadOnly, chosen.mode), choose] as const;
 }
 
 /** The tree shows until the author turns to the document. */
