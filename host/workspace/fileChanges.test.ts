@@ -343,6 +343,16 @@ test('of chapters that were moved as they are, one that was written on since sta
   expect(reverted.toSorted()).toEqual(['一.md', '三.md', '连载/一.md', '连载/三.md']);
 });
 
+test('a chapter of an old editor does not come back beside the one that was made of it', async () => {
+  await lay({ '一.txt': Buffer.concat([...Array(5).fill(gbk), Buffer.from([0xa1, 0xa3])]) });
+  const files = await followProjectFiles(project, at('../files-before'));
+  await lay({ '一.txt': null, '一.md': `${'雾渡'.repeat(5)}。` });
+  const changes = await files.changes();
+  await files.end();
+  await lay({ '一.md': `${'雾渡'.repeat(5)}。我的` });
+  expect((await revertProjectFileChanges(project.id, changes)).reverted).toEqual([]);
+});
+
 test.each<[string, Files, readonly string[]]>([
   ['the author writes on in the list that is left', { '全书.md': '目录，我的' }, []],
   ['the author writes on in the rest', { '全书.md': `乙${long}我的` }, []],

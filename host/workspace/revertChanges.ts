@@ -18,6 +18,7 @@ import { fileExists, isFolder, readIfPresent } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
+import { MAX_KEPT_BYTES } from '../disk/threads/digests';
 import { keepRemoved, readRemoved } from '../projects/keptForUndo';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { textBefore } from './diffText';
@@ -190,7 +191,7 @@ async function restoreFile(
 
 /** Whether what stood there before a change stands in no file of the work any more. */
 async function isLost(project: ProjectRecord, change: ProjectFileChange): Promise<boolean> {
-  const text = String((await contentBefore(project.id, change)) ?? '');
+  const text = decodeDocument((await contentBefore(project.id, change)) ?? Buffer.alloc(0));
   const present = [...(await snapshotProjectFiles(project)).values()];
   const isThere = present.some(
     (other) => other?.text && isMostlyIn(text, `${Buffer.from(other.text)}`),
@@ -199,8 +200,8 @@ async function isLost(project: ProjectRecord, change: ProjectFileChange): Promis
 }
 
 /**
- * What was moved together. Of texts that are too long for the record those count that cannot come back: what was
- * taken out of a novel must stay when its author has written on in the rest.
+ * What was moved together. Of long texts only those count that cannot come back: what was taken out of a novel must
+ * stay when its author has written on in the rest.
  */
 async function groupChanges(
   project: ProjectRecord,
@@ -211,11 +212,15 @@ async function groupChanges(
     if (!isEditableTextPath(change.path)) return {};
     const file = await resolveProjectPath(project, change.path);
     const old = textBefore(change) === undefined && (await contentBefore(project.id, change));
-    const isStuck = old && (await refuse(file, change, old, isAgain).catch(() => true));
+    // The record holds no chapter of an old editor either, short as it is.
+    const counts =
+      old &&
+      (old.length <= MAX_KEPT_BYTES ||
+        (await refuse(file, change, old, isAgain).catch(() => true)));
     const isMade = change.nextContent === undefined && (await isAsLeft(file, change));
     const made = isMade && (await readIfPresent(file));
     return {
-      before: isStuck ? decodeDocument(old) : undefined,
+      before: counts ? decodeDocument(old) : undefined,
       after: made ? decodeDocument(made) : undefined,
     };
   };

@@ -24,7 +24,8 @@ export interface FileDigest {
   readonly text?: Uint8Array<ArrayBuffer>;
 }
 
-const MAX_KEPT_BYTES = 256 * 1024;
+/** Longer texts are no chapters, and the record of a run holds none of them. */
+export const MAX_KEPT_BYTES = 256 * 1024;
 const OWN_FOLDERS = ['.quenda', '.dorvane', '.git'];
 
 /** What the system and word processors put beside documents while somebody looks at them. */
