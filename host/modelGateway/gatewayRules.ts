@@ -5,9 +5,6 @@ const MAX_KEY_LENGTH = 8192;
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]'];
 
-/** Breaks of a line would end the header or the field that the text goes into. */
-const isOneLine = (text: string) => !/[\r\n\0]/.test(text);
-
 /** The root address of an endpoint, in the one form in which it is kept. */
 export function normalizeBaseUrl(value: string, isDev: boolean): string {
   const text = value.trim();
@@ -35,7 +32,7 @@ export function normalizeBaseUrl(value: string, isDev: boolean): string {
 export function normalizeModel(value: string): string {
   const model = value.trim();
   if (!model) throw new Error('请填写自定义网关模型。');
-  if (model.length > MAX_MODEL_LENGTH || !isOneLine(model)) {
+  if (model.length > MAX_MODEL_LENGTH || /[\r\n\0]/.test(model)) {
     throw new Error('自定义网关模型格式不正确。');
   }
   return model;
@@ -44,7 +41,8 @@ export function normalizeModel(value: string): string {
 export function normalizeApiKey(value: string, isRequired: boolean): string {
   const key = value.trim();
   if (!key && isRequired) throw new Error('请填写自定义网关 API Key。');
-  if (key.length > MAX_KEY_LENGTH || !isOneLine(key)) {
+  // Copied along with its 「密钥：」, it could not be sent.
+  if (key.length > MAX_KEY_LENGTH || /[^ -~]/.test(key)) {
     throw new Error('自定义网关 API Key 格式不正确。');
   }
   return key;

@@ -156,6 +156,8 @@ test('an installed workbench takes no plain address, and no text that breaks a l
     /^自定义网关必须使用 HTTPS。$/,
   );
   expect(() => normalizeModel('x'.repeat(257))).toThrow('自定义网关模型格式不正确。');
-  expect(() => normalizeApiKey('a\nb', false)).toThrow('自定义网关 API Key 格式不正确。');
+  for (const key of ['a\nb', '密钥：sk-1']) {
+    expect(() => normalizeApiKey(key, false)).toThrow('自定义网关 API Key 格式不正确。');
+  }
   expect(normalizeApiKey(' ', false)).toBe('');
 });
