@@ -298,3 +298,17 @@ test('chapters that share a number are called by their volume, others without on
   expect(['卷二/1', '2', '后记'].map(titleAt)).toEqual(['丙', '乙', '后记']);
   expect(() => titleAt('1')).toThrow('编号 1 不止一行，请用 sitemap 里的 path');
 });
+
+test('a volume with brackets in its name is called as the sitemap writes it', () => {
+  const chapterIndex = [1, 2, 3].map((number) => ({ id: `卷二 [修订稿]/${number}`, number }));
+  const archive = { archive: { manuscript: { chapterIndex } } };
+  const list = '/archive/manuscript/chapterIndex';
+  expect(projectSiteSitemapText(archive)).toContain(
+    `${list}[卷二 [修订稿）/1] … [卷二 [修订稿）/3]  已填`,
+  );
+  const done = { path: `${list}[卷二 [修订稿）/2]`, op: 'merge', value: { status: 'done' } };
+  const { domain: edited } = applyProjectSiteEdits(archive, [done]);
+  expect(resolveProjectSitePath(edited, list)).toEqual(
+    chapterIndex.map((row) => (row.number === 2 ? { ...row, status: 'done' } : row)),
+  );
+});

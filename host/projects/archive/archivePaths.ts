@@ -77,6 +77,15 @@ function matches(row: unknown, selector: string, asNumber = Number(selector)): b
   );
 }
 
+/** A selector ends at the first "]": how a path writes a name with one, such as 第二卷 [修订稿]. */
+export const inSelector = (name: string): string => name.replaceAll(']', '）');
+
+const isWritten = (row: unknown, selector: string): boolean =>
+  isRecord(row) &&
+  [row.id, row.name, row.title, row.key, row.label, row.target].some(
+    (name) => typeof name === 'string' && inSelector(name) === selector,
+  );
+
 /** Stands where a row was until the whole batch is done, so that positions keep their meaning. */
 const DELETED = Symbol('deleted row');
 
@@ -97,6 +106,8 @@ const isChapter = (row: unknown): row is ChapterIndexEntry =>
 function findRow(list: readonly unknown[], selector: string): number {
   const asNumber = Number(selector);
   const named = list.findIndex((row) => matches(row, selector, asNumber));
+  if (named < 0 && selector.includes('）'))
+    return list.findIndex((row) => isWritten(row, selector));
   if (named >= 0 && hasNumber(list[named], asNumber)) refuseSharedNumber(list, named, asNumber);
   if (named >= 0 || !/^[0-9]+$/.test(selector)) return named;
   // Chapters are called by their numbers, also where these stand in words, and never by their place.

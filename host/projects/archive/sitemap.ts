@@ -8,7 +8,7 @@ import {
   type CatalogField,
   fieldsOf,
 } from './archiveBlocks';
-import { ARRAY_IDENTITY, identityIn, resolveProjectSitePath } from './archivePaths';
+import { ARRAY_IDENTITY, identityIn, inSelector, resolveProjectSitePath } from './archivePaths';
 
 /** The name by which the update guidance sends the agent here. */
 export const SITEMAP_TITLE = '项目总控 sitemap';
@@ -40,10 +40,9 @@ function describe(item: unknown, fields: readonly CatalogField[]): string {
 const nameOf = (row: JsonRecord, identity: string): unknown =>
   identity === 'number' ? row.id || row.number || row.title : row[identity];
 
-/** A selector ends at the first "]", so a name with one is shown, but cannot be used as a path. */
 function rowPath(list: string, item: unknown, index: number, identity?: string): string {
   const named = identity && isRecord(item) ? nameOf(item, identity) : undefined;
-  return `${list}[${String(named || index).replaceAll(']', '）')}]`;
+  return `${list}[${inSelector(String(named || index))}]`;
 }
 
 /** An id keeps the number that its row first had. Which volume or act it is by now, its title tells. */
@@ -59,8 +58,10 @@ function titled(path: string, item: unknown, identity?: string): string {
 function ownName(domain: unknown, list: string, item: unknown): string | undefined {
   const member = ARRAY_IDENTITY.get(list.slice(list.lastIndexOf('/') + 1)) ?? '';
   const name = isRecord(item) ? textOf(item[member]) : undefined;
-  if (!name || name.includes(']') || name.length > MAX_NAME) return undefined;
-  return resolveProjectSitePath(domain, `${list}[${name}]`) === item ? member : undefined;
+  if (!name || name.length > MAX_NAME) return undefined;
+  return resolveProjectSitePath(domain, `${list}[${inSelector(name)}]`) === item
+    ? member
+    : undefined;
 }
 
 function childLines(row: string, item: unknown, { children = [] }: CatalogEntry): string[] {
@@ -103,7 +104,7 @@ function rowLines(rows: readonly Row[]): string[] {
     } else groups.push({ first: row, last: row, count: 1 });
   }
   return groups.flatMap(({ first, last, count }) => {
-    const end = last === first ? '' : ` … ${last.path.slice(last.path.lastIndexOf('['))}`;
+    const end = last === first ? '' : ` … ${last.path.slice(last.path.indexOf('['))}`;
     const names = end && first.series === 'named' ? `（共 ${count} 行，名称用 read 取）` : '';
     return [`  ${first.path}${end}${names}  ${first.detail}`, ...first.children];
   });
