@@ -70,9 +70,10 @@ export const SourceEditor = memo(function SourceEditor({
   // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads what is current.
   useLayoutEffect(() => {
     const step = (way: 'undo' | 'redo') => {
+      if (!area.current || area.current.readOnly) return;
       report();
       own.current = withStep(own.current, way);
-      if (area.current) rewrite(area.current, own.current.value);
+      rewrite(area.current, own.current.value);
     };
     const input = (event: InputEvent) => {
       if (!event.inputType.startsWith('history')) return;
