@@ -295,17 +295,18 @@ test('a window that is narrow for a moment comes back as it was, and its author 
 test('a key presses no button in place of a text that has gone, or of what a click has closed', async () => {
   const changePage = () => page.evaluate(() => document.body.append(document.createElement('i')));
   const folder = join(workbench.userData, 'quenda-workspace', 'projects', '未命名项目');
-  writeFileSync(join(folder, '雾.txt'), '雾浓。\n');
+  writeFileSync(join(folder, '雾.md'), '雾浓。\n');
   await openFilesTab();
-  await page.locator('.tree-row[title="雾.txt"]').click();
-  await page.locator('#right-panel textarea').press('End');
-  renameSync(join(folder, '雾.txt'), join(folder, '雾.md'));
+  await page.locator('.tree-row[title="雾.md"]').click();
+  await page.getByRole('button', { name: '退出阅读视图' }).click();
+  await page.locator('.ProseMirror').press('End');
+  renameSync(join(folder, '雾.md'), join(folder, '雾.txt'));
   await page.keyboard.type('灯');
-  await page.locator('#right-panel textarea').waitFor({ state: 'detached' });
+  await page.locator('#right-panel textarea').waitFor();
   await changePage();
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('BODY');
   await page.getByLabel('关闭标签页').last().click();
-  await page.getByRole('tab', { name: '雾.md' }).waitFor({ state: 'detached' });
+  await page.getByRole('tab', { name: '雾.txt' }).waitFor({ state: 'detached' });
   await page.keyboard.press('Shift');
   await changePage();
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('BODY');
