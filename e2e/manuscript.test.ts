@@ -303,7 +303,10 @@ test('a phrase that is dragged moves within its chapter, and is copied into the 
 
 test('a chapter that is copied from its page is the text that stands there, with its scenes', async () => {
   const { page } = workbench;
-  agentWrites('# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力\n', OTHER);
+  agentWrites(
+    '# 第二章\n\n　　**雾**起\\~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力\n   - 记忆\n',
+    OTHER,
+  );
   // It may still stand in its editor.
   await open(CHAPTER);
   await open(OTHER);
@@ -318,7 +321,9 @@ test('a chapter that is copied from its page is the text that stands there, with
   for (const isClicked of [true, false, true]) {
     if (isClicked) await page.locator('article').getByText('三天以后').click();
     await page.keyboard.press('Control+a');
-    expect(await copy()).toBe('第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力');
+    expect(await copy()).toBe(
+      '第二章\n\n　　雾起~。\n船来。\n\n\n三天以后。\n\n3. 力量\n4. 智力\n• 记忆',
+    );
   }
   // A paragraph, and the last line of one.
   for (const words of ['三天以后。', '船来。']) {

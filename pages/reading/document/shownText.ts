@@ -5,6 +5,8 @@ const isBlock = (node: Node | null): boolean => BLOCK.test(node?.nodeName ?? '')
 
 /** How many line feeds a block has above it, where another one stands there. */
 function linesAbove(block: Element): number {
+  // A list stands below the words of its item.
+  if (block.matches('li > :is(ul, ol)')) return 1;
   if (!isBlock(block) || !block.previousElementSibling || block.matches('td, th, dd')) return 0;
   return block.matches('li, tr, dt, li > :not(p)') ? 1 : 2;
 }
