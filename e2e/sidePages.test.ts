@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
+import type { Fault } from '../service/control';
 import { teachModel } from './conversation';
 import { signIn } from './signIn';
 import { startWorkbench, type Workbench } from './workbench';
@@ -60,15 +61,33 @@ test('a book from the library and a text that reads as a machine’s both reach 
   await send('改好了。', '机器腔不是某几个词');
 });
 
+async function injectFault(fault: Fault) {
+  const service = await workbench.page.evaluate(() => window.quenda?.siteBaseUrl);
+  await fetch(`${service}/__control/fault`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(fault),
+  });
+}
+
+test('a verdict that is lost on its way is paid once', async () => {
+  const { page } = workbench;
+  await button('zuAI检测').click();
+  await field('检测正文').fill(OWN.repeat(10));
+  const credit = async () =>
+    Number((await page.getByText(/^[\d,]+ 算力$/).innerText()).replace(/\D/g, ''));
+  await button('立即检测').click();
+  await page.getByText('本次消耗 20 点', { exact: true }).waitFor();
+  const before = await credit();
+  await injectFault({ path: '/api/detect', dropAfter: 1 });
+  await button('立即检测').click();
+  await page.getByText(/^无法连接账号服务/).waitFor();
+  await expect.poll(credit).toBe(before - 20);
+});
+
 test('what the service failed to answer is asked for again, with all that belongs to it', async () => {
   const { page } = workbench;
-  const service = await page.evaluate(() => window.quenda?.siteBaseUrl);
-  const fail = (path: string, times: number) =>
-    fetch(`${service}/__control/fault`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ path, status: 500, times }),
-    });
+  const fail = (path: string, times: number) => injectFault({ path, status: 500, times });
 
   await fail('/api/rank/', 2);
   await button('AI图书馆').click();

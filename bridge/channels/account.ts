@@ -3,6 +3,7 @@ import type {
   AccountRequest,
   AccountSecrets,
   DesktopAuthState,
+  ServiceReply,
 } from '../../shared/records/account';
 import type { AccountOperations } from '../../shared/records/accountOperations';
 import { pageRequest, push, request } from '../contract';
@@ -56,6 +57,9 @@ export const accountHostChannels = {
   saveAccountSecrets: request<(secrets: AccountSecrets) => void>('account:saveSecrets'),
   openAccountLogin: request<(url: string) => void>('account:openLogin'),
   publishAccountState: request<(state: DesktopAuthState) => void>('account:state'),
+  /** Asks the service for what costs credit. The browser sends a request again when an old connection breaks. */
+  postOnce:
+    request<(path: string, token: string, body: string) => ServiceReply>('account:postOnce'),
   accountReady: pageRequest<() => void>('account:ready'),
 
   // These four stand behind the two subscriptions, which send the replies themselves.

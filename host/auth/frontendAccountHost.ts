@@ -7,6 +7,7 @@ import type { AccountOperations } from '../../shared/records/accountOperations';
 import { pushTo, serve } from '../channels';
 import type { Page, PageCall } from '../desktop/port';
 import { isTrustedPage } from '../pageDirectory';
+import { postOnce } from './paidRequest';
 import { openAccountLogin } from './signInPage';
 
 const TIMEOUT_MS = 45_000;
@@ -126,6 +127,7 @@ type AccountHostHandlers = Served<typeof accountHostChannels, Page>;
 /** The calls that concern this module alone; the others are the caller's to serve. */
 const ownHandlers = {
   openAccountLogin,
+  postOnce,
   accountReady: (page) => {
     accountPage = page;
     arrivals.emit('ready');

@@ -11,7 +11,6 @@ import { signOutDesktopAuth, startDesktopAuthLogin } from './signIn';
 
 const MAX_COMPANION_TEXT = 500;
 /** The service rates a long text segment by segment. */
-const DETECT_TIMEOUT_MS = 300_000;
 
 /** What the host may ask for by path: no more than it has a use for. */
 const OPEN_TO_HOST =
@@ -57,7 +56,7 @@ export const accountOperations: AccountOperations = {
   runDesktopDetect: (text) =>
     sessionRecord(['charCount', 'segments'], '/api/detect', {
       ...withJson('POST', { text, segment: true }),
-      timeoutMs: DETECT_TIMEOUT_MS,
+      isPaid: true,
     }),
   listDesktopCloudProjects: () => sessionRequest('/api/desktop/cloud-projects'),
   confirmDesktopProjectSync: async (projectIds) =>

@@ -23,8 +23,8 @@ export interface ServiceRequest {
   /** Multipart bodies name their own type. */
   readonly contentType?: 'multipart';
   readonly responseType?: 'blob';
-  /** For work that takes long and is paid for: whoever gives up has to pay again. */
-  readonly timeoutMs?: number;
+  /** Work that takes long and costs credit: whoever gives up, or asks twice, has to pay again. */
+  readonly isPaid?: boolean;
 }
 
 export const serviceAddress = (): string => window.inkloomAccountHost?.siteBaseUrl || siteAddress();
@@ -50,19 +50,29 @@ function headersOf(path: string, { body, token, contentType }: ServiceRequest): 
   };
 }
 
+async function send(path: string, request: ServiceRequest): Promise<Response> {
+  const { body, token = '' } = request;
+  const host = window.inkloomAccountHost;
+  if (request.isPaid && host) {
+    const reply = await host.postOnce(path, token, String(body)).catch((error) => {
+      throw new TypeError('No answer.', { cause: error });
+    });
+    return new Response(reply.text, reply);
+  }
+  return fetch(serviceAddress() + path, {
+    method: request.method ?? 'GET',
+    body,
+    headers: headersOf(path, request),
+    credentials: 'omit',
+    redirect: 'error',
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+}
+
 /** Sends one request and answers what the service answers; an unreadable answer counts as empty. */
 export async function requestService(path: string, request: ServiceRequest = {}): Promise<unknown> {
-  const address = serviceAddress();
-  const { timeoutMs = TIMEOUT_MS } = request;
   try {
-    const response = await fetch(address + path, {
-      method: request.method ?? 'GET',
-      body: request.body,
-      headers: headersOf(path, request),
-      credentials: 'omit',
-      redirect: 'error',
-      signal: AbortSignal.timeout(timeoutMs),
-    });
+    const response = await send(path, request);
     if (response.ok && request.responseType === 'blob') return await response.blob();
     const answer: unknown = await response.json().catch((error) => {
       if (error instanceof SyntaxError) return {};
@@ -77,12 +87,12 @@ export async function requestService(path: string, request: ServiceRequest = {})
     );
   } catch (error) {
     if (error instanceof DOMException && error.name === 'TimeoutError') {
-      const seconds = timeoutMs / 1000;
+      const seconds = TIMEOUT_MS / 1000;
       throw new AccountServiceError(`账号服务请求超时（${seconds}秒），请检查网络或稍后重试`, 408);
     }
     if (error instanceof TypeError) {
       throw new AccountServiceError(
-        `无法连接账号服务（${new URL(address).host}），请检查网络或确认服务端已支持当前客户端。`,
+        `无法连接账号服务（${new URL(serviceAddress()).host}），请检查网络或确认服务端已支持当前客户端。`,
         0,
       );
     }

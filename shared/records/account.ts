@@ -89,3 +89,9 @@ export interface DiagnosticReceipt {
   readonly submittedAt: string;
   readonly alreadySubmitted: boolean;
 }
+
+/** What the account service has answered, as it stands. */
+export interface ServiceReply {
+  readonly status: number;
+  readonly text: string;
+}
