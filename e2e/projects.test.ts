@@ -99,6 +99,27 @@ test('a page keeps works, their files and conversations through the host', async
   });
 });
 
+test('a conversation opens in which the agent has changed whole novels', async () => {
+  const { page, userData } = workbench;
+  const ids = await page.evaluate(async () => {
+    const host = window.quenda;
+    const project = await host?.createProject({ name: '长河' });
+    const conversation = await host?.createConversation(project?.id ?? '', { title: '改名' });
+    return [project?.id ?? '', conversation?.id ?? ''] as const;
+  });
+  // The browser takes no single message of more than 100 MB.
+  const count = 27_000_000;
+  const message = { type: 'message', id: 'm', role: 'user', content: '雾'.repeat(count) };
+  const folder = join(userData, '.quenda', 'projects', ids[0], 'conversations');
+  writeFileSync(join(folder, `${ids[1]}.jsonl`), `${JSON.stringify(message)}\n`);
+  const shown = await page.evaluate(
+    async ([projectId, id]) =>
+      (await window.quenda?.readConversation(projectId, id))?.map(({ content }) => content.length),
+    ids,
+  );
+  expect(shown).toEqual([count]);
+});
+
 test('a folder that cannot be opened says why, and its dialog waits for another try', async () => {
   const { page } = workbench;
   renameSync(picker, `${picker}.away`);

@@ -12,6 +12,8 @@ import { decode, encode } from './wire';
 
 const HEARTBEAT_MS = 10_000;
 const LONG_ANSWER = 100_000;
+/** The browser ends at once when a single message to it holds more than 100 MB. */
+const MOST_AT_ONCE = 32 * 1024 * 1024;
 
 type WindowOpenHandler = Parameters<Page['setWindowOpenHandler']>[0];
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -41,7 +43,7 @@ export class ChromiumPage extends EventEmitter implements Page {
     event: secretName(),
     syncAddress: `https://host.inkloom.invalid/${secretName()}`,
   };
-  readonly #longAnswers = new Map<number, string>();
+  readonly #longAnswers = new Map<number, Buffer>();
   readonly #embedded = new EmbeddedPages(this, (id, name, detail) =>
     this.#tell({ kind: 'view', id, name, detail }),
   );
@@ -256,12 +258,16 @@ export class ChromiumPage extends EventEmitter implements Page {
     return true;
   }
 
-  #answerWaitingPage(message: SyncMessage, senderFrame: Frame): string {
-    if (message.kind === 'fetch') {
-      const answer = this.#longAnswers.get(message.id) ?? 'null';
-      this.#longAnswers.delete(message.id);
-      return answer;
-    }
+  /** The next piece of a long answer. */
+  #nextPiece(id: number): Buffer {
+    const rest = this.#longAnswers.get(id) ?? Buffer.alloc(0);
+    if (rest.length > MOST_AT_ONCE) this.#longAnswers.set(id, rest.subarray(MOST_AT_ONCE));
+    else this.#longAnswers.delete(id);
+    return rest.subarray(0, MOST_AT_ONCE);
+  }
+
+  #answerWaitingPage(message: SyncMessage, senderFrame: Frame): string | Buffer {
+    if (message.kind === 'fetch') return this.#nextPiece(message.id);
     if (message.kind === 'send') {
       return encode(this.options.ipcMain.answerNow(message.channel, this, senderFrame));
     }
@@ -299,9 +305,11 @@ export class ChromiumPage extends EventEmitter implements Page {
 
   /** A message is a script, which takes long to read when it is long: such an answer is fetched. */
   #answer(id: number, answer: Answer, contextId: number): void {
-    const isLong = 'value' in answer && answer.value.length > LONG_ANSWER;
-    if (isLong) this.#longAnswers.set(id, answer.value);
-    this.#tell({ kind: 'answer', id, ...(!isLong && answer) }, contextId);
+    if ('value' in answer && answer.value.length > LONG_ANSWER) {
+      const bytes = Buffer.from(answer.value);
+      this.#longAnswers.set(id, bytes);
+      this.#tell({ kind: 'answer', id, size: bytes.length }, contextId);
+    } else this.#tell({ kind: 'answer', id, ...answer }, contextId);
   }
 
   /**

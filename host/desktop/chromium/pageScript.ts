@@ -41,8 +41,9 @@ export type HostMessage =
   | {
       readonly kind: 'answer';
       readonly id: number;
-      /** Absent where it is so long that the page has to fetch it. */
       readonly value?: string;
+      /** In its place where it is so long that the page has to fetch it: how many bytes there are. */
+      readonly size?: number;
       readonly error?: string;
     }
   | { readonly kind: 'push'; readonly channel: string; readonly payload: string }
@@ -74,9 +75,17 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
     return call.responseText;
   };
   const ownFetch = window.fetch.bind(window);
-  const fetchAnswer = async (id: number): Promise<string> => {
+  const fetchAnswer = async (id: number, size: number): Promise<string> => {
     const body = JSON.stringify({ kind: 'fetch', id } satisfies SyncMessage);
-    return (await ownFetch(settings.syncAddress, { method: 'POST', body })).text();
+    const decoder = new TextDecoder();
+    let text = '';
+    for (let left = size; left > 0; ) {
+      const reply = await ownFetch(settings.syncAddress, { method: 'POST', body });
+      const piece = await reply.arrayBuffer();
+      text += decoder.decode(piece, { stream: true });
+      left -= piece.byteLength || left;
+    }
+    return text;
   };
 
   let lastId = 0;
@@ -117,10 +126,10 @@ export function startPageScript(settings: PageScriptSettings, preload: Preload):
     invoke: (channel: string, ...args: unknown[]) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;
-        answers.set(id, ({ value, error }) => {
+        answers.set(id, ({ value, size = 0, error }) => {
           if (error !== undefined) reject(new Error(error));
           else if (value !== undefined) resolve(decode(value));
-          else fetchAnswer(id).then(decode).then(resolve, reject);
+          else fetchAnswer(id, size).then(decode).then(resolve, reject);
         });
         tell({ kind: 'invoke', id, channel, args: encode(args) });
       }),
