@@ -90,7 +90,9 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
               {project.scene === 'short-drama' && <DramaPitchTicker />}
               <WritingGuide key={project.id} scene={project.scene} />
             </Net>
-            <ProjectPicker project={project} />
+            <Net subject={project.id} instead={null}>
+              <ProjectPicker project={project} />
+            </Net>
           </Suspense>
         )}
         <ComposerSlot
