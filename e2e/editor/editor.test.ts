@@ -325,6 +325,22 @@ test('who writes beside others takes back their own words alone, and finds them 
   expect(await text()).toBe('陆渊没有接话。\n\n钟响。\n\n雨停。\n\n灯灭。\n');
 });
 
+test('what others wrote and the author wrote as well stays twice, and goes where the author takes it out', async () => {
+  await open('“嗯。”\n\n雾起。\n\n灯灭。\n');
+  await placeBefore('灯');
+  await page.keyboard.insertText('钟响。');
+  const both = '“嗯。”\n\n雾起。\n\n钟响。灯灭。\n\n“嗯。”\n\n船来。\n';
+  await page.evaluate((given) => editorPage.give(given, true), both);
+  await page.keyboard.press('Control+z');
+  expect(await text()).toBe(both.replace('钟响。', ''));
+  await page.keyboard.press('Control+y');
+  expect(await text()).toBe(both);
+  await placeBefore('船');
+  for (const _ of '船来。') await page.keyboard.press('Delete');
+  for (const key of ['z', 'y']) await page.keyboard.press(`Control+${key}`);
+  expect(await text()).toBe(both.replace('\n船来。\n', ''));
+});
+
 test('what others put among pasted lines stays without these, and comes back among them', async () => {
   await open('雾起。\n');
   await placeBefore('雾');

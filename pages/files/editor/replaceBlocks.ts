@@ -78,19 +78,27 @@ export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): readonl
  * What others have put among words that had come as one, such as a pasted page, stays when these are undone. A redo brings
  * it along with them, and the one that had stayed goes.
  */
-export function keepAdded(undone: Transaction, tr: Transaction, added: ReadonlySet<string>) {
+export function keepAdded(
+  undone: Transaction,
+  tr: Transaction,
+  /** Each of them with whether an undo has left it without the words around. */
+  added: Map<string, boolean>,
+  isRedo: boolean,
+) {
   const [were = '', are = ''] = [undone.before, undone.doc].map(({ children }) =>
     lettersOf(children),
   );
-  for (const words of added) {
+  for (const [words, isLeft] of added) {
     const at = were.indexOf(words);
-    const isOnce = are.includes(words) && are.indexOf(words) === are.lastIndexOf(words);
-    if (at < 0 || isOnce) continue;
+    const isMore = are.split(words).length > were.split(words).length;
+    // The author may have written the same elsewhere, or have taken it out.
+    if (at < 0 || !(isRedo ? isLeft && isMore : !are.includes(words))) continue;
+    added.set(words, !isRedo);
     const { parent } = undone.before.resolve(at);
     const edge = parent.textContent === words ? 1 : 0;
     const [from, to] = [at - edge, at + words.length + edge];
     const place = tr.mapping.map(undone.mapping.map(from));
-    if (are.includes(words)) tr.delete(place, place + to - from);
+    if (isRedo) tr.delete(place, place + to - from);
     else tr.replace(place, place, undone.before.slice(from, to));
   }
   return tr.setMeta('addToHistory', false);

@@ -19,7 +19,7 @@ import {
   syncListOrderPlugin,
 } from '@milkdown/kit/preset/commonmark';
 import { remarkGFMPlugin, strikethroughInputRule } from '@milkdown/kit/preset/gfm';
-import { closeHistory, isHistoryTransaction } from '@milkdown/kit/prose/history';
+import { closeHistory, isHistoryTransaction, undoDepth } from '@milkdown/kit/prose/history';
 import { DOMSerializer, type Node, type Slice } from '@milkdown/kit/prose/model';
 import { Plugin } from '@milkdown/kit/prose/state';
 import { fixTables } from '@milkdown/kit/prose/tables';
@@ -158,7 +158,7 @@ export async function openRichEditor(
   let present = file;
   let settled: Node;
   /** What others have added while the author wrote. */
-  const added = new Set<string>();
+  const added = new Map<string, boolean>();
   let reported: { readonly opened: Opened; readonly doc: Node; readonly text: string } | undefined;
 
   const crepe = new CrepeBuilder({ root: host, defaultValue: editableText(first) });
@@ -183,9 +183,11 @@ export async function openRichEditor(
         ...options,
         attributes: attributesOf(look.className),
         dispatchTransaction(this: EditorView, tr) {
+          const steps = undoDepth(this.state);
           inStepsOfShorthand.call(this, tr);
           if (!isHistoryTransaction(tr) || added.size === 0) return;
-          this.updateState(this.state.apply(keepAdded(tr, this.state.tr, added)));
+          const isRedo = undoDepth(this.state) > steps;
+          this.updateState(this.state.apply(keepAdded(tr, this.state.tr, added, isRedo)));
         },
         handleTextInput: insertText,
         handleKeyDown: pressKey(ctx),
@@ -269,7 +271,7 @@ export async function openRichEditor(
     const { tr } = view.state;
     const lines = replaceBlocks(tr, blocks);
     const isJoined = nextFile?.isJoined === true;
-    for (const line of isJoined ? lines : []) added.add(line);
+    for (const line of isJoined ? lines : []) added.set(line, false);
     tr.setMeta('isJoined', isJoined).setMeta('addToHistory', canBeUndone && !isJoined);
     view.dispatch(closeHistory(tr));
     present = nextFile;
