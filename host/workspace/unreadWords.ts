@@ -15,18 +15,15 @@ const linesOf = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-/** By project, the documents that were saved beside agents, and whether one of these has left out words there unread. */
-const documents = new Map<string, Map<string, boolean>>();
-
-export const hasLeftOut = (projectId: string, path: string): boolean | undefined =>
-  documents.get(projectId)?.get(path);
-
-export const forgetLeftOut = (projectId: string): void => void documents.delete(projectId);
-
-/** Follows what an agent has not read of the documents that are saved beside it. */
-export function followUnread(projectId: string) {
+/**
+ * Follows what an agent has not read of the documents that are saved beside it, and tells in `leftOut` whether it has
+ * left out words there unread.
+ */
+export function followUnread(leftOut: Map<string, boolean>) {
   /** By the documents, their lines. */
   const unread = new Map<string, ReadonlySet<string>>();
+  /** Where anybody else has written since it last read the whole document. */
+  const changed = new Set<string>();
   let said = '';
 
   return {
@@ -38,14 +35,18 @@ export function followUnread(projectId: string) {
         unread.set(path, new Set([...lines].filter((line) => !text.includes(line))));
       }
     },
-    onRead: (path: string): void => void unread.set(path, new Set()),
+    onRead(path: string): void {
+      unread.set(path, new Set());
+      changed.delete(path);
+    },
+    onOthers: (path: string): void => void changed.add(path),
+    isPartlyUnseen: (path: string): boolean => changed.has(path),
     onSaved(path: string, found: string, left: string): void {
       const lines = unread.get(path);
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
-      const saved = documents.get(projectId) ?? new Map<string, boolean>();
-      documents.set(projectId, saved.set(path, saved.get(path) ?? false));
+      leftOut.set(path, leftOut.get(path) ?? false);
     },
     /** Of all texts that stood there, the last has come by a step of the agent, or by another program. */
     onWritten(path: string, allTexts: () => readonly string[], isOwn: boolean): void {
@@ -58,7 +59,7 @@ export function followUnread(projectId: string) {
       const still = new Set(lines);
       for (const change of diffIndices(texts.at(-1) ?? [], now)) {
         if (!change.buffer1Content.some((line) => lines.has(line))) continue;
-        if (!change.buffer2Content.some(isMade)) documents.get(projectId)?.set(path, true);
+        if (!change.buffer2Content.some(isMade)) leftOut.set(path, true);
         for (const line of change.buffer2Content) still.add(line);
       }
       unread.set(path, new Set(now.filter((line) => still.has(line))));

@@ -25,7 +25,7 @@ import {
   snapshotPath,
   snapshotProjectFiles,
 } from './snapshots';
-import { followUnread, forgetLeftOut, hasLeftOut } from './unreadWords';
+import { followUnread } from './unreadWords';
 
 /*
  * Who wrote a file, and when. The author, the agent's runs and other programs share a work's folder, and an undo takes
@@ -82,12 +82,13 @@ interface Watcher {
   readonly runId: string;
   readonly unread: ReturnType<typeof followUnread>;
   note(path: string, by: readonly string[], left: FileDigest | undefined): void;
-  onRead(path: string): void;
 }
 
-/** A work's folder, for as long as somebody compares its files. */
+/** A work's folder, from when somebody begins to compare its files until somebody does so anew. */
 interface Folder {
   readonly watchers: Set<Watcher>;
+  /** The documents that were saved beside agents, and whether one of these has left out words there unread. */
+  readonly leftOut: Map<string, boolean>;
   /** When each file was written, and how long it was, at the last look or in the first snapshot. */
   seen?: ReadonlyMap<string, string>;
 }
@@ -127,7 +128,7 @@ async function noteFound(project: ProjectRecord, paths: readonly string[]): Prom
 /** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
 async function look(project: ProjectRecord): Promise<void> {
   const folder = folders.get(project.id);
-  if (!folder?.seen) return;
+  if (!folder?.seen || folder.watchers.size === 0) return;
   const paths = await inThread('listCompared', project.folderPath);
   // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
   if (paths.some((path) => /(?:^|\/)$/.test(path))) return;
@@ -176,11 +177,13 @@ export function watchWriters(
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
   const writings = new Map<string, readonly Writing[]>();
-  /** Where others have written since the run last read all of it. */
-  const unseen = new Set<string>();
   const besideCommands = new Set<string>();
 
-  const unread = followUnread(project.id);
+  const present = folders.get(project.id);
+  const folder: Folder = present?.watchers.size
+    ? present
+    : { watchers: new Set(), leftOut: new Map() };
+  const unread = followUnread(folder.leftOut);
   const watcher: Watcher = {
     runId,
     unread,
@@ -198,7 +201,7 @@ export function watchWriters(
       writings.set(path, isNext ? known.with(-1, { ...last, left }) : [...known, writing]);
       const isOwn = by.includes(runId);
       if (!isOwn) {
-        unseen.add(path);
+        unread.onOthers(path);
         onOthers(writing);
       } else if (!hasInHand(runId, path)) besideCommands.add(path);
       if (isOwn || by.length === 0) {
@@ -206,20 +209,14 @@ export function watchWriters(
         unread.onWritten(path, () => texts.map(textOf), isOwn);
       }
     },
-    onRead(path) {
-      unseen.delete(path);
-      unread.onRead(path);
-    },
   };
-  if (!folders.has(project.id)) forgetLeftOut(project.id);
-  const folder = folders.get(project.id) ?? { watchers: new Set() };
   folders.set(project.id, folder);
   folder.watchers.add(watcher);
 
   const ask = (path: string): Authorship => {
     const told = whoWrote(project, runId, path, writings.get(path));
     const isBesideCommand = told.isOwn && besideCommands.has(path);
-    return { ...told, isPartlyUnseen: unseen.has(path), isBesideCommand };
+    return { ...told, isPartlyUnseen: unread.isPartlyUnseen(path), isBesideCommand };
   };
   return {
     whoWrote: ask,
@@ -256,35 +253,25 @@ export function watchWriters(
       folder.seen ??= new Map(Array.from(snapshot, ([path, digest]) => [path, stampOf(digest)]));
       return snapshot;
     },
-    end() {
-      folder.watchers.delete(watcher);
-      if (folder.watchers.size === 0) folders.delete(project.id);
-    },
+    end: () => void folder.watchers.delete(watcher),
   };
 }
 
-const watcherOf = (projectId: string, runId: string) =>
-  watchersOf(projectId).find((watcher) => watcher.runId === runId);
-
-/** The agent was shown these files as a whole. */
-export function noteRead(projectId: string, runId: string, paths: readonly string[]): void {
-  for (const path of paths) watcherOf(projectId, runId)?.onRead(path);
-}
-
-/** What has not been read of the files that are saved beside a run. */
+/** What a run has not read of the files that are saved beside it. */
 export const unreadBy = (projectId: string, runId: string): Watcher['unread'] | undefined =>
-  watcherOf(projectId, runId)?.unread;
+  watchersOf(projectId).find((watcher) => watcher.runId === runId)?.unread;
 
 /**
  * Whether an agent has left out what its author had saved in a document beside it, and it had not read; undefined where
  * nobody has watched.
  */
 export async function lacksUnread(project: ProjectRecord, path: string) {
-  if (hasLeftOut(project.id, path) !== false) return hasLeftOut(project.id, path);
+  const hasLeftOut = () => folders.get(project.id)?.leftOut.get(path);
+  if (hasLeftOut() !== false) return hasLeftOut();
   // The step that writes there may not have ended.
   return changingDocuments(project.id, async () => {
     await noteFound(project, [path]);
-    return hasLeftOut(project.id, path);
+    return hasLeftOut();
   });
 }
 
@@ -316,7 +303,7 @@ export async function noteAuthorText(
   found: Uint8Array | string | undefined,
   left: Uint8Array | string | undefined,
 ): Promise<void> {
-  if (!folders.has(project.id)) return;
+  if (watchersOf(project.id).length === 0) return;
   const path = toProjectRelative(await resolveProjectPath(project), file);
   noteAuthor(project.id, path, digestOf(found), digestOf(left));
 }
@@ -327,7 +314,7 @@ export async function asAuthor<T>(
   path: string,
   change: () => Promise<T>,
 ): Promise<T> {
-  if (!folders.has(project.id)) return change();
+  if (watchersOf(project.id).length === 0) return change();
   const found = await snapshotPath(project, path);
   try {
     return await change();

@@ -4,7 +4,7 @@ import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { stepsAtWork } from '../../workspace/runWindows';
 import { snapshotFiles } from '../../workspace/snapshots';
-import { changeSteps, noteRead, unreadBy } from '../../workspace/whoWrote';
+import { changeSteps, unreadBy } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
@@ -115,7 +115,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
     });
     if (whole.length === 0) return;
     const paths = whole.map(({ path }) => path);
-    noteRead(project.id, root, paths);
+    for (const path of paths) unreadBy(project.id, root)?.onRead(path);
     await run.record({ type: 'read', paths, hashes: whole.map(({ hash }) => hash) });
   }
 
