@@ -642,6 +642,26 @@ test('the only document of a work comes back, though its author has begun anothe
   expect([await read('全书.md'), await read('新.md')]).toEqual(['雾', '我的']);
 });
 
+test('a long text that another program has moved comes back once an agent has written over it', async () => {
+  await lay({ '一.md': `一${long}`, '二.md': `二${long}` });
+  beginRootRunWindow(project.id, 'r');
+  const files = await followProjectFiles(project, at('../files-before'), 'r');
+  const duringCommand = async (run: Files) => {
+    await changeSteps(project, 'r', (steps) => steps.set('x', undefined));
+    await lay(run);
+    await changeSteps(project, 'r', (steps) => steps.clear());
+  };
+  await lay({ '二.md': `三${long}` });
+  await duringCommand({});
+  await lay({ '一.md': `三${long}`, '二.md': null });
+  await duringCommand({ '一.md': '写坏了' });
+  const changes = await files.changes();
+  await files.end();
+  endRootRunWindow('r');
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read('一.md')).toBe(`三${long}`);
+});
+
 const change = (rest: Partial<ProjectFileChange>): ProjectFileChange => ({
   id: 'c',
   action: 'modify',

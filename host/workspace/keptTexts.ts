@@ -121,27 +121,29 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
   });
   /** The long texts that lie there only since a file was left with them, and these files. */
   const passing = new Map<string | undefined, string>();
+  // A run that ends soon waits for these alone.
+  let keeping = Promise.resolve();
   return {
     copied: copyLongOriginals(project, snapshot, place),
     note(replacement: Replacement): void {
       const { path, found, left } = replacement;
-      inTurn(async () => {
+      keeping = keeping.then(async () => {
         // Save upon save is one step, and needs no text between its two ends.
         if (found && passing.get(found.hash) === path) {
           await rm(join(place, found.hash), { force: true });
         } else if (!(await keepLongText(found, place))) passing.delete(found?.hash);
         if (await keepLongText(left, place)) passing.set(left?.hash, path);
         else passing.delete(left?.hash);
-        await append(replacement);
       });
+      inTurn(() => append(replacement));
     },
     async tell(changes: readonly ProjectFileChange[]) {
-      await writing;
+      await keeping;
       return tellLongTexts(project, changes, place);
     },
     async end() {
       isUseless = true;
-      await writing;
+      await Promise.all([writing, keeping]);
       await file?.close();
       await removeFolder(place);
     },
