@@ -230,22 +230,16 @@ export async function tellLongTexts(
   }
   const keep = async (hash: string, text: Buffer | undefined): Promise<boolean> => {
     const kept = placeOfRemoved(id, hash);
-    return (
-      mkdir(dirname(kept), { recursive: true })
-        .then(() => renameReleased(join(place, hash), kept))
-        // It was too long to be copied, or is none of the copies.
-        .catch(async () => text && writeCopy(kept, text))
-        .then(
-          () => true,
-          () => false,
-        )
-    );
+    await mkdir(dirname(kept), { recursive: true });
+    // It was too long to be copied, or is none of the copies.
+    await renameReleased(join(place, hash), kept).catch(() => text && writeCopy(kept, text));
+    return true;
   };
   const changes: ProjectFileChange[] = [];
   for (const one of told) {
     const { previousContent, nextContent, ...change } = one.change;
     const previousHash = one.before ? digestBytes(one.before).hash : change.previousHash;
-    const isKept = !previousHash || (await keep(previousHash, one.before));
+    const isKept = !previousHash || (await keep(previousHash, one.before).catch(() => false));
     if (!long.has(change.path)) changes.push(one.change);
     else
       changes.push({ ...(isKept ? { ...change, previousHash } : one.change), diff: diffOf(one) });

@@ -110,18 +110,23 @@ function note(
   for (const watcher of watchersOf(projectId)) watcher.note(path, by, left);
 }
 
+function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {
+  if (content === undefined) return undefined;
+  const bytes = Buffer.from(content);
+  const digest = digestBytes(bytes);
+  if (!digest.text) longTexts.set(digest, bytes);
+  return digest;
+}
+
 async function noteFound(project: ProjectRecord, paths: readonly string[]): Promise<void> {
   const { id, folderPath } = project;
   for (const [path, digest] of await snapshotFiles(project, paths)) {
     // What cannot be read is nobody's news.
     if (!digest) continue;
-    if (!digest.text && digest.size <= MOST_BYTES && isEditableTextPath(path)) {
-      const read = unlessSilent(folderPath, () => readIfPresent(join(folderPath, path)));
-      const text = await read.catch(() => undefined);
-      // Somebody may have written there since.
-      if (text && digestBytes(text).hash === digest.hash) longTexts.set(digest, text);
-    }
-    note(id, path, digest);
+    const isLong = !digest.text && digest.size <= MOST_BYTES && isEditableTextPath(path);
+    const read = () => readIfPresent(join(folderPath, path));
+    const text = isLong ? await unlessSilent(folderPath, read).catch(() => undefined) : undefined;
+    note(id, path, digestOf(text) ?? digest);
   }
 }
 
@@ -286,14 +291,6 @@ function noteAuthor(
   note(projectId, path, found);
   note(projectId, path, left, [AUTHOR]);
   for (const { unread } of watchersOf(projectId)) unread.onSaved(path, textOf(found), textOf(left));
-}
-
-function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {
-  if (content === undefined) return undefined;
-  const bytes = Buffer.from(content);
-  const digest = digestBytes(bytes);
-  if (!digest.text) longTexts.set(digest, bytes);
-  return digest;
 }
 
 /** The author has put one text in the place of another; none stands for no file. */
