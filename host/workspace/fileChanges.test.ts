@@ -372,6 +372,21 @@ test.each<[string, Files, readonly string[]]>([
   },
 );
 
+test('chapters are not taken out of a novel again in which its author has written on', async () => {
+  const chapters = ['一', '二', '三', '四'].map((name) => name + long.slice(0, 30_000));
+  const novel = chapters.join('\n');
+  await lay({ '全书.md': novel });
+  const files = await followProjectFiles(project, at('../files-before'));
+  await lay(Object.fromEntries(chapters.map((text) => [`${text[0]}.md`, text])));
+  await lay({ '全书.md': '目录' });
+  const changes = await files.changes();
+  await files.end();
+  await revertProjectFileChanges(project.id, changes);
+  await author({ '全书.md': `${novel}\n我的` });
+  expect((await applyProjectFileChanges(project.id, changes)).applied).toEqual([]);
+  expect(await readdir(project.folderPath)).toEqual(['README.md', '全书.md']);
+});
+
 test('words that a run took out and put back do not go where the first cannot be undone', async () => {
   await lay({ '全书.md': `甲${long}\n乙${long}` });
   const files = await followProjectFiles(project, at('../files-before'));

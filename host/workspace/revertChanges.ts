@@ -192,11 +192,12 @@ async function restoreFile(
 /** Whether what stood there before a change stands in no file of the work any more. */
 async function isLost(project: ProjectRecord, change: ProjectFileChange): Promise<boolean> {
   const text = decodeDocument((await contentBefore(project.id, change)) ?? Buffer.alloc(0));
-  const present = [...(await snapshotProjectFiles(project)).values()];
-  const isThere = present.some(
-    (other) => other?.text && isMostlyIn(text, `${Buffer.from(other.text)}`),
-  );
-  return text !== '' && !isThere;
+  for (const [path, digest] of await snapshotProjectFiles(project)) {
+    const isLong = digest && !digest.text && isEditableTextPath(path);
+    const long = isLong ? await readIfPresent(join(project.folderPath, path)) : undefined;
+    if (isMostlyIn(text, decodeDocument(Buffer.from(digest?.text ?? long ?? '')))) return false;
+  }
+  return text !== '';
 }
 
 /**
@@ -211,18 +212,18 @@ async function groupChanges(
   const read = async (change: ProjectFileChange): Promise<LongTexts> => {
     if (!isEditableTextPath(change.path)) return {};
     const file = await resolveProjectPath(project, change.path);
-    const old = textBefore(change) === undefined && (await contentBefore(project.id, change));
+    // As the run has made it.
+    const first = isAgain ? turned(change) : change;
+    const old = textBefore(first) === undefined && (await contentBefore(project.id, first));
+    const isRefused = async () =>
+      refuse(file, change, await contentBefore(project.id, change), isAgain);
     // The record holds no chapter of an old editor either, short as it is.
-    const counts =
-      old &&
-      (old.length <= MAX_KEPT_BYTES ||
-        (await refuse(file, change, old, isAgain).catch(() => true)));
-    const isMade = change.nextContent === undefined && (await isAsLeft(file, change));
+    const counts = old && (old.length <= MAX_KEPT_BYTES || (await isRefused().catch(() => true)));
+    const isMade = first.nextContent === undefined && (await isAsLeft(file, first));
     const made = isMade && (await readIfPresent(file));
-    return {
-      before: counts ? decodeDocument(old) : undefined,
-      after: made ? decodeDocument(made) : undefined,
-    };
+    const before = counts ? decodeDocument(old) : undefined;
+    const after = made ? decodeDocument(made) : undefined;
+    return isAgain ? { before: after, after: before } : { before, after };
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => ({})));
   return groupMoves(changes, texts);
