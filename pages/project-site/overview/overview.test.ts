@@ -4,6 +4,7 @@ import { buildHeatmapModel, heatCellLabel, heatCellTitle, heatmapWeeksFor } from
 import {
   currentStageIndex,
   groupTodos,
+  heroFieldValue,
   idleNoticeText,
   pairOverviewSections,
   stagesNote,
@@ -113,4 +114,11 @@ test('a work is as old as its oldest trace, and a pause is told after a week', (
   const alternates = [{ source: '状态.md', days: 71 }];
   expect(updateDays({ days: 3, alternates })).toBe(71);
   expect([6, 7.9, undefined].map(idleNoticeText)).toEqual(['', '距上次写作 7 天', '']);
+});
+
+test('a title brings no marks of its own, since it is shown between some', () => {
+  const shown = ['《雾渡》', '雾渡', '《雾渡》续'].map((name) =>
+    heroFieldValue('name', { name }, { storyFields: [] }),
+  );
+  expect(shown).toEqual(['雾渡', '雾渡', '《雾渡》续']);
 });

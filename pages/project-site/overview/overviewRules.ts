@@ -1,3 +1,4 @@
+import { withoutTitleMarks } from '../../../lib/archive/bookTitle';
 import {
   capListItems,
   clampText,
@@ -54,8 +55,10 @@ export function heroFieldValue(
   { storyFields }: Pick<OverviewCopy, 'storyFields'>,
 ): string {
   const members = field === 'storyLine' ? storyFields : [field];
-  const value = members.map((member) => profile?.[member]?.trim()).find(Boolean);
-  return clampText(value, findHeroFieldSpec(field)?.maxChars ?? 0);
+  const value = members.map((member) => profile?.[member]?.trim()).find(Boolean) ?? '';
+  // Many authors call the folder of a work 《雾渡》.
+  const shown = field === 'name' ? withoutTitleMarks(value) : value;
+  return clampText(shown, findHeroFieldSpec(field)?.maxChars ?? 0);
 }
 
 export interface TodoItem {
