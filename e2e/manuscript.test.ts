@@ -252,7 +252,8 @@ test('a selected passage goes to the message, with its place in the file', async
   await open(OTHER);
   await button('退出阅读视图').click();
   await button('放大预览').click();
-  await page.locator('.ProseMirror p').first().click({ clickCount: 3 });
+  // The chapter may have stood there before the agent wrote to it.
+  await page.locator('.ProseMirror p', { hasText: '雾起' }).click({ clickCount: 3 });
   await button('评论到对话').click();
   const comment = page.getByRole('textbox', { name: '评论到对话' });
   await comment.waitFor();
