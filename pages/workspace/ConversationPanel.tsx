@@ -60,7 +60,7 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
       )}
       <div className={conversationId ? `dock ${style.dock}` : style.sheet}>
         {conversationId ? (
-          <>
+          <Net subject={key}>
             {!isGenerating && (
               <Suspense>
                 <Net subject={key} instead={null}>
@@ -76,7 +76,7 @@ export function ConversationPanel({ progressRoot }: ConversationPanelProps) {
             <Suspense>
               <MessageQueuePanel key={key} projectId={project.id} conversationId={conversationId} />
             </Suspense>
-          </>
+          </Net>
         ) : (
           <Suspense
             fallback={
@@ -146,13 +146,15 @@ function ComposerSlot({
   }
   return (
     <div className={style.asking}>
-      <Suspense>
-        <AskUserCard
-          conversation={conversationKey(projectId, conversationId)}
-          events={asking.events ?? []}
-          onAnswer={(requestId, answers) => answerAskUser(asking.runId, requestId, answers)}
-        />
-      </Suspense>
+      <Net subject={asking.runId}>
+        <Suspense>
+          <AskUserCard
+            conversation={conversationKey(projectId, conversationId)}
+            events={asking.events ?? []}
+            onAnswer={(requestId, answers) => answerAskUser(asking.runId, requestId, answers)}
+          />
+        </Suspense>
+      </Net>
     </div>
   );
 }
