@@ -178,8 +178,15 @@ const endOf = (text: string): string => text.slice(text.trimEnd().length);
 export function joinTexts(before: string, own: string, others: string): string | undefined {
   if (others === before) return own;
   const texts = [before.trimEnd(), own.trimEnd(), others.trimEnd()] as const;
-  const joined =
-    joinParts(PARAGRAPHS, ...texts) ?? joinParts(SENTENCES, ...texts) ?? joinWords(...texts);
-  if (joined === undefined || isMiscounted(joined, own, others)) return undefined;
-  return joined + endOf(endOf(own) === endOf(before) ? others : own);
+  const ways = [
+    () => joinParts(PARAGRAPHS, ...texts),
+    () => joinParts(SENTENCES, ...texts),
+    () => joinWords(...texts),
+  ];
+  for (const join of ways) {
+    const joined = join();
+    if (joined === undefined || isMiscounted(joined, own, others)) continue;
+    return joined + endOf(endOf(own) === endOf(before) ? others : own);
+  }
+  return undefined;
 }

@@ -46,7 +46,8 @@ export function followUnread(leftOut: Map<string, boolean>) {
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
-      leftOut.set(path, leftOut.get(path) ?? false);
+      // An editor saves only over what it has read: of what was left out by then, its author knows.
+      leftOut.set(path, false);
     },
     /** Of all texts that stood there, the last has come by a step of the agent, or by another program. */
     onWritten(path: string, allTexts: () => readonly string[], isOwn: boolean): void {

@@ -1,3 +1,4 @@
+import { joinTexts } from '../../../shared/joinTexts';
 import type { ProjectFileContent } from '../../../shared/records/file';
 import { bridge } from '../../bridge/bridge';
 
@@ -40,15 +41,15 @@ export async function recallSaves(projectId: string): Promise<void> {
   }
 }
 
+/** The text without its author's words, as it is since others have written there. */
+export const withoutOwn = ({ startedFrom, text }: OwnWords, now: string): string =>
+  joinTexts(text, startedFrom, now) ?? startedFrom;
+
 export async function noteSave(projectId: string, path: string, saved: OwnWords): Promise<void> {
   const saves = watches.get(projectId)?.saves;
   if (!saves) return;
-  const { joinTexts } = await import('../../../shared/joinTexts');
   const last = saves.get(path);
-  // This text also holds what the agent has written since the last save: that is none of its author's words.
-  const startedFrom = last
-    ? (joinTexts(last.text, last.startedFrom, saved.startedFrom) ?? last.startedFrom)
-    : saved.startedFrom;
+  const startedFrom = last ? withoutOwn(last, saved.startedFrom) : saved.startedFrom;
   const own = { startedFrom, text: saved.text };
   saves.set(path, own);
   await bridge.keepDraft(projectId, { kind: 'saved', name: path, ...own }).catch(() => {});

@@ -1,4 +1,5 @@
 import { isEditableTextPath } from '../../../shared/fileKinds';
+import { joinTexts } from '../../../shared/joinTexts';
 import { parentPath } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
@@ -12,6 +13,7 @@ import {
   overwrittenWords,
   pathsSavedMeanwhile,
   recallSaves,
+  withoutOwn,
 } from './agentAtWork';
 import { begunIn, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
 import { canBeSaved, readOnlyReason, savesUnderWay } from './saveDraft';
@@ -37,6 +39,18 @@ export const typedDraft = (path: string) =>
   drafts().find((tab) => tab.selectedFile?.path === path && hasUnsavedDraft(tab));
 
 /**
+ * The author's words in the file that lacks them. Where they do not find their place in its text, it is for the author to
+ * decide between the two.
+ */
+function withOwn(file: OpenFile, own: OwnWords): Draft {
+  const begun = begunIn(file, own);
+  const text = begun.isBroughtBack ? undefined : joinTexts(own.startedFrom, own.text, file.content);
+  return text === undefined
+    ? { selectedFile: begun, draftFileContent: own.text }
+    : { selectedFile: file, draftFileContent: text };
+}
+
+/**
  * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
  * tab, or the last time. What an agent has just written over is such a text again.
  */
@@ -45,13 +59,13 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   if (workspace().selectedProjectId !== projectId) return;
   // It may be this very file that the author is typing into.
   collectTyping();
-  const typed = typedDraft(file.path);
   const own = kept ?? overwrittenWords(projectId, file);
-  const startedFrom = typed?.selectedFile ?? (own ? begunIn(file, own) : file);
-  const text = typed?.draftFileContent ?? own?.text;
-  workspace().setSelectedFile(startedFrom);
-  if (text !== undefined) workspace().setDraftFileContent(text);
-  const isChanged = text !== undefined && startedFrom.content !== file.content;
+  const { selectedFile, draftFileContent } =
+    typedDraft(file.path) ??
+    (own ? withOwn(file, own) : { selectedFile: file, draftFileContent: file.content });
+  workspace().setSelectedFile(selectedFile);
+  workspace().setDraftFileContent(draftFileContent);
+  const isChanged = selectedFile?.content !== file.content;
   workspace().setPendingDiskFilePath(isChanged ? file.path : null);
 }
 
@@ -70,10 +84,7 @@ export async function loadFromDisk(projectId: string, path: string): Promise<voi
 export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !isEditableTextPath(opened.path)) return;
-  const [file, { joinTexts }] = await Promise.all([
-    read(projectId, opened.path),
-    import('../../../shared/joinTexts'),
-  ]);
+  const file = await read(projectId, opened.path);
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.
@@ -87,35 +98,20 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const { draftFileContent: shown } = workspace();
   const isUnsaved = hasUnsavedDraft(workspace());
   // An undo may have brought just this text back.
-  if (file.content !== shown) {
-    const own = overwrittenWords(projectId, file);
-    if (own && !isComposing && !isUnsaved) return offerBack(projectId, opened.path, own);
-    // What the agent wrote over would be gone for good.
-    if (own || opened.isBroughtBack) return workspace().setPendingDiskFilePath(opened.path);
-    // Nobody is asked before a half typed word is there: then both texts may join.
-    if (isComposing) return;
-  }
-  const text = isUnsaved ? joinTexts(opened.content, shown, file.content) : file.content;
+  const isOther = file.content !== shown;
+  // Nobody is asked before a half typed word is there: then both texts may join.
+  if (isOther && isComposing) return;
+  if (isOther && opened.isBroughtBack) return workspace().setPendingDiskFilePath(opened.path);
+  const left = isOther ? overwrittenWords(projectId, file) : undefined;
+  const startedFrom = left ? withoutOwn(left, opened.content) : opened.content;
+  const isOwn = isUnsaved || left !== undefined;
+  const text = isOwn ? joinTexts(startedFrom, shown, file.content) : file.content;
   // What an agent writes is taken back below its answer, and is no step of the author's.
-  const isJoined = isUnsaved || hasAgent(projectId);
+  const isJoined = isOwn || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
   workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
   // All that was typed is in the file already: kept any longer, it would hide what comes there next.
   if (isUnsaved && text === file.content) await forgetDraft(projectId, opened.path);
-}
-
-/** What the agent has written over is an unsaved text again, for the author to decide about. */
-async function offerBack(
-  projectId: string,
-  path: string,
-  { startedFrom, text }: OwnWords,
-): Promise<void> {
-  const draft = { selectedFile: { path, content: startedFrom }, draftFileContent: text };
-  if (workspace().selectedProjectId === projectId) {
-    workspace().reloadOpenFile(draft.selectedFile, text);
-    if (isShown(projectId, path)) workspace().setPendingDiskFilePath(path);
-  }
-  await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
 }
 
 /** Whether nothing stands at a path any more. Fails when the disk does not tell. */
@@ -151,7 +147,15 @@ async function offerOverwritten(projectId: string, path: string): Promise<void> 
   const own = overwrittenWords(projectId, file);
   // A text that is still being typed, or waits, holds the words; it is not saved over others.
   const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
-  if (own && !isTyped && !kept) await offerBack(projectId, path, own);
+  if (!own || isTyped || kept) return;
+  const draft = withOwn({ ...file, isJoined: true }, own);
+  const { selectedFile, draftFileContent } = draft;
+  if (selectedFile && workspace().selectedProjectId === projectId) {
+    workspace().reloadOpenFile(selectedFile, draftFileContent);
+    const isAsked = selectedFile.content !== file.content;
+    if (isShown(projectId, path)) workspace().setPendingDiskFilePath(isAsked ? path : null);
+  }
+  await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
 }
 
 /** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */

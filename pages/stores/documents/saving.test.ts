@@ -452,20 +452,24 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     await followDisk();
     expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: corrected });
     disk.delete('knowing agent');
-    // What was typed last, or corrected by its author, is still missed.
-    for (const [begun, typed, now] of [
-      ['雾。', `${words}她笑了。`, words],
-      [words, `${words}她笑了。`, words.replace('他', '天亮以前，他')],
-      [words, corrected, words],
+    // What was typed last, or corrected by its author, and left out unread is there again, beside all that has come.
+    const typed = `${words}她笑了。`;
+    const later = ['他', '天亮以前，他'] as const;
+    for (const [begun, own, now, both] of [
+      ['雾。', typed, words, typed],
+      [words, typed, words.replace(...later), typed.replace(...later)],
+      [words, corrected, words, corrected],
     ] as const) {
       disk.set(CHAPTER, begun);
       await loadFromDisk('雾渡', CHAPTER);
       await whileAgentWorks('雾渡', async () => {
-        type(typed);
+        type(own);
         await saveDocument();
         disk.set(CHAPTER, now);
       });
-      expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: typed });
+      expect(workspace()).toMatchObject({ pendingDiskFilePath: null, draftFileContent: both });
+      await saveDocument();
+      expect(disk.get(CHAPTER)).toBe(both);
     }
   });
 
@@ -853,7 +857,8 @@ test('where a new chapter takes the number of the open one, unsaved words go on 
 test('what the agent leaves out of a chapter that gets another number is offered back there', async () => {
   const [next, last] = ['正文/第二章.md', '正文/第三章.md'];
   const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来，谁也没有喊。'];
-  const own = `# 第二章\n${fire}\n他把钥匙扔进了江里。`;
+  const key = '他把钥匙扔进了江里。';
+  const own = `# 第二章\n${fire}\n${key}`;
   disk.set(next, `# 第二章\n${fire}`);
   await open(next);
   await whileAgentWorks('雾渡', async () => {
@@ -867,7 +872,7 @@ test('what the agent leaves out of a chapter that gets another number is offered
     for (const { path, nextContent } of changes) disk.set(path, nextContent);
     await followMoves('雾渡', changes);
   });
-  expect(kept.get(`document ${last}`)?.text).toBe(own);
+  expect(kept.get(`document ${last}`)?.text).toBe(`# 第三章\n${fire}\n${key}`);
 });
 
 test('a chapter goes along with new names for its people, also where it was opened long ago', async () => {
