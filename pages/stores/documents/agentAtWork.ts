@@ -61,14 +61,14 @@ export function forgetSaves(projectId: string, path: string): void {
   bridge.forgetDraft(projectId, 'saved', path).catch(() => {});
 }
 
-/** The author's words go along with the documents that an agent has moved. */
+/** The author's words go along with the documents that an agent has moved. Answers where they went. */
 export function moveSaves(
   projectId: string,
-  placeNow: (saved: { readonly path: string; readonly content: string }) => string | undefined,
-): void {
+  placeNow: (path: string, own: OwnWords) => string | undefined,
+): ReadonlyMap<string, string> {
   const saves = watches.get(projectId)?.saves ?? new Map<string, OwnWords>();
   const moved = [...saves].flatMap(([path, own]) => {
-    const to = placeNow({ path, content: own.text });
+    const to = placeNow(path, own);
     return to ? [{ path, to, own }] : [];
   });
   for (const { path } of moved) forgetSaves(projectId, path);
@@ -76,6 +76,7 @@ export function moveSaves(
     saves.set(to, own);
     bridge.keepDraft(projectId, { kind: 'saved', name: to, ...own }).catch(() => {});
   }
+  return new Map(moved.map(({ path, to }) => [path, to]));
 }
 
 /** Only the host remembers them from now on. */

@@ -1,13 +1,20 @@
+import { joinTexts } from '../../../shared/joinTexts';
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
 import { isMostlyIn } from '../../../shared/textLikeness';
 import { type Draft, hasUnsavedDraft, type MovedDocument, type OpenFile } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { forgetSaves, moveSaves, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
+import {
+  forgetSaves,
+  moveSaves,
+  type OwnWords,
+  overwrittenWords,
+  pathsSavedMeanwhile,
+} from './agentAtWork';
 import { draftOf, forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
 import { drafts, leftDrafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
-import { findMoved, lastPlaces, placeOf, rememberPlaces } from './whereabouts';
+import { findMoved, lastPlaces, type PresentText, placeOf, rememberPlaces } from './whereabouts';
 
 type Change = Pick<ProjectFileChange, 'action' | 'path' | 'previousContent' | 'nextContent'>;
 
@@ -113,19 +120,36 @@ export async function followMoves(projectId: string, changes: readonly Change[])
     const { previousContent = '' } = changes.findLast(({ path }) => path === file.path) ?? {};
     return isMostlyIn(file.content, previousContent) ? { ...file, content: previousContent } : file;
   };
-  const placeNow = (file: OpenFile) =>
-    isAway(file.path) ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts)) : undefined;
+  // Where a chapter was divided, unsaved words go on in the part that has their place. A copy has all of it.
+  const partWith = (path: string, { startedFrom, text }: OwnWords) => {
+    const isPart = ({ content }: PresentText) => isMostlyIn(content, startedFrom);
+    const hasPlace = ({ content }: PresentText) =>
+      joinTexts(startedFrom, text, content) !== undefined;
+    const first = texts.find((part) => part.path === path);
+    if (!first || !isPart(first) || hasPlace(first)) return undefined;
+    const isCopy = ({ content }: PresentText) => isMostlyIn(first.content, content);
+    return texts.find((part) => isPart(part) && !isCopy(part) && hasPlace(part))?.path;
+  };
+  const placeNow = (file: OpenFile, own: OwnWords) =>
+    isAway(file.path)
+      ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts))
+      : partWith(file.path, own);
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
   for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
     const isElsewhere = texts.some((text) => !overwrittenWords(projectId, { ...text, path }));
     if (isElsewhere) forgetSaves(projectId, path);
   }
-  moveSaves(projectId, placeNow);
+  const saves = moveSaves(projectId, (path, own) => placeNow({ path, content: own.text }, own));
   if (workspace().selectedProjectId !== projectId) return;
-  const documents = filesOf([...drafts(), ...(await waitingDrafts(projectId))]);
+  const documents = [...drafts(), ...(await waitingDrafts(projectId))];
   await moveAll(
     projectId,
-    documents.map((file) => [file, placeNow(file)]),
+    documents.flatMap((draft) => {
+      const { selectedFile: file, draftFileContent: text } = draft;
+      if (!file) return [];
+      const to = placeNow(file, { startedFrom: file.content, text });
+      return [[file, to ?? (hasUnsavedDraft(draft) ? undefined : saves.get(file.path))]];
+    }),
   );
 }
 

@@ -854,6 +854,44 @@ test('where a new chapter takes the number of the open one, unsaved words go on 
   expect(kept.size).toBe(0);
 });
 
+test.each([
+  ['while they are typed', false],
+  ['once they are saved', true],
+])(
+  'words at the end of a chapter that is divided go along with its second half %s',
+  async (_, isSaved) => {
+    const above = '雾从河心慢慢地起来，把码头的石阶一级一级地吞下去。老人在灯下数着铜钱。';
+    const below = '火从盐仓的北角烧起来，谁也没有喊。';
+    const all = `# 第一章\n${above}\n${below}`;
+    const half = '正文/第一章下.md';
+    disk.set(CHAPTER, all);
+    await loadFromDisk('雾渡', CHAPTER);
+    await whileAgentWorks('雾渡', async () => {
+      type(`${all}他把钥匙扔进了江里。`);
+      if (isSaved) await saveDocument();
+      const [previousContent = '', key] = [
+        disk.get(CHAPTER),
+        isSaved ? '他把钥匙扔进了江里。' : '',
+      ];
+      const changes = [
+        { action: 'modify', path: CHAPTER, previousContent, nextContent: `# 第一章\n${above}` },
+        { action: 'create', path: half, nextContent: `# 来客\n${below}${key}` },
+      ] as const;
+      for (const { path, nextContent } of changes) disk.set(path, nextContent);
+      await followDisk();
+      await followMoves('雾渡', changes);
+    });
+    await saveDocument();
+    await quiet();
+    expect(workspace()).toMatchObject({ pendingDiskFilePath: null, selectedFile: { path: half } });
+    expect([disk.get(CHAPTER), disk.get(half), kept.size]).toEqual([
+      `# 第一章\n${above}`,
+      `# 来客\n${below}他把钥匙扔进了江里。`,
+      0,
+    ]);
+  },
+);
+
 test('what the agent leaves out of a chapter that gets another number is offered back there', async () => {
   const [next, last] = ['正文/第二章.md', '正文/第三章.md'];
   const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来，谁也没有喊。'];
