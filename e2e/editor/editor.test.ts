@@ -341,6 +341,22 @@ test('what others wrote and the author wrote as well stays twice, and goes where
   expect(await text()).toBe(both.replace('\n船来。\n', ''));
 });
 
+test('who writes in a table beside others stays in their cell, and undo takes no word that stands elsewhere too', async () => {
+  const [above, table] = ['老人数过九盏灯，一盏也不少。\n\n', '| 人物 | 灯 |\n| --- | --- |\n'];
+  const [own, others] = ['| 老人 | 九 |\n', '| 苏晚 | 一 |\n'];
+  await open(above);
+  await page.evaluate((next) => editorPage.give(next, true), `${above}${table}${own}`);
+  await page.click('.ProseMirror td >> nth=0');
+  await page.keyboard.press('End');
+  await page.keyboard.insertText('醒');
+  const edited = own.replace('老人', '老人醒');
+  await page.evaluate((next) => editorPage.give(next, true), `${above}${table}${others}${edited}`);
+  await page.keyboard.insertText('了');
+  expect(await text()).toBe(`${above}${table}${others}${edited.replace('醒', '醒了')}`);
+  for (const _ of '123') await page.keyboard.press('Control+z');
+  expect(await text()).toBe(`${above}${table}${others}${own}`);
+});
+
 test('what others put among pasted lines stays without these, and comes back among them', async () => {
   await open('雾起。\n');
   await placeBefore('雾');

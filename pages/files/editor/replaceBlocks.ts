@@ -1,5 +1,6 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { Selection, type Transaction } from '@milkdown/kit/prose/state';
+import { ReplaceStep } from '@milkdown/kit/prose/transform';
 import { changedSentences } from '../../../shared/joinTexts';
 import { isLineBreak } from './lineBreaks';
 import { isEmptyParagraph } from './meaning';
@@ -54,7 +55,9 @@ export function replaceBlocks(tr: Transaction, blocks: readonly Node[]): readonl
     return { ...change, words: target.slice(start, end) };
   });
   for (const { from, to, words } of changes.toReversed()) {
-    tr.replace(placeOf(from), placeOf(to), words);
+    const [start, end] = [placeOf(from), placeOf(to)];
+    // Words that fit as they are stay whole: made fit, a row would come into a cell of the one above it.
+    if (tr.maybeStep(new ReplaceStep(start, end, words)).failed) tr.replace(start, end, words);
   }
   const caret = tr.mapping.map(selection.from, -1);
   const now = tr.doc;
