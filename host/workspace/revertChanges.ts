@@ -192,12 +192,13 @@ async function restoreFile(
 /** Whether what stood there before a change stands in no file of the work any more. */
 async function isLost(project: ProjectRecord, change: ProjectFileChange): Promise<boolean> {
   const text = decodeDocument((await contentBefore(project.id, change)) ?? Buffer.alloc(0));
+  if (text === '') return false;
   for (const [path, digest] of await snapshotProjectFiles(project)) {
     const isLong = digest && !digest.text && isEditableTextPath(path);
     const long = isLong ? await readIfPresent(join(project.folderPath, path)) : undefined;
     if (isMostlyIn(text, decodeDocument(Buffer.from(digest?.text ?? long ?? '')))) return false;
   }
-  return text !== '';
+  return true;
 }
 
 /**
