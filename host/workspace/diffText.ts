@@ -56,3 +56,12 @@ export function diffLongTexts(before: string, after: string): string | undefined
   const diff = ['--- old', '+++ new', ...parts].join('\n');
   return parts.length > 0 && diff.length <= LONGEST_PART ? diff : undefined;
 }
+
+/** The lines that differ in a text that is too long for the record of its change. */
+export function changedLines(diff = '') {
+  if (!diff.startsWith('--- old\n')) return undefined;
+  const lines = diff.split('\n').slice(2);
+  const behind = (sign: string) =>
+    lines.flatMap((line) => (line.startsWith(sign) ? line.slice(1) : [])).join('\n');
+  return { before: behind('-'), after: behind('+') };
+}

@@ -642,6 +642,28 @@ test('what the author saves while the files are being compared is no change of t
   expect(changes).toEqual([]);
 });
 
+test('a sentence of a novel that agent and author have written in turns is its author’s again', async () => {
+  const novel = (sentence: string) => `${long}\n雾起。\n${sentence}\n${long}`;
+  await lay({ '全书.md': novel('他站着，看着河上的船。') });
+  beginRootRunWindow(project.id, 'r');
+  const files = await followProjectFiles(project, at('../files-before'), 'r');
+  const command = async (sentence: string) => {
+    await changeSteps(project, 'r', (steps) => steps.set('sed', undefined));
+    await lay({ '全书.md': novel(sentence) });
+    await changeSteps(project, 'r', (steps) => steps.clear());
+  };
+  await command('他走了，没有回头。');
+  await author({ '全书.md': novel('他走了，回头看了一眼。') });
+  await command('她留下了。');
+  const changes = await files.changes();
+  await files.end();
+  endRootRunWindow('r');
+  expect((await revertProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+  expect(await read('全书.md')).toContain('回头看了一眼');
+  expect((await applyProjectFileChanges(project.id, changes)).skipped).toEqual([]);
+  expect(await read('全书.md')).toContain('她留下了');
+});
+
 test('the only document of a work comes back, though its author has begun another one since', async () => {
   await lay({ 'README.md': null, '全书.md': '雾' });
   beginRootRunWindow(project.id, 'r');

@@ -130,6 +130,7 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
       keeping = keeping.then(async () => {
         // Save upon save is one step, and needs no text between its two ends.
         if (found && passing.get(found.hash) === path) {
+          passing.delete(found.hash);
           await rm(join(place, found.hash), { force: true });
         } else if (!(await keepLongText(found, place))) passing.delete(found?.hash);
         if (await keepLongText(left, place)) passing.set(left?.hash, path);

@@ -21,7 +21,7 @@ import { replaceDocument } from '../disk/replaceDocument';
 import { MAX_KEPT_BYTES } from '../disk/threads/digests';
 import { keepRemoved, readRemoved } from '../projects/keptForUndo';
 import { requireProject, touchProject } from '../projects/projectStore';
-import { textBefore } from './diffText';
+import { changedLines, textBefore } from './diffText';
 import { groupMoves, type LongTexts } from './groupMoves';
 import { snapshotFiles, snapshotProjectFiles } from './snapshots';
 import { noteAuthorText } from './whoWrote';
@@ -220,10 +220,12 @@ async function groupChanges(
       refuse(file, change, await contentBefore(project.id, change), isAgain);
     // The record holds no chapter of an old editor either, short as it is.
     const counts = old && (old.length <= MAX_KEPT_BYTES || (await isRefused().catch(() => true)));
-    const isMade = first.nextContent === undefined && (await isAsLeft(file, first));
+    // One side alone would look like all that there was.
+    const told = changedLines(first.diff);
+    const isMade = !told && first.nextContent === undefined && (await isAsLeft(file, first));
     const made = isMade && (await readIfPresent(file));
-    const before = counts ? decodeDocument(old) : undefined;
-    const after = made ? decodeDocument(made) : undefined;
+    const before = counts ? (told?.before ?? decodeDocument(old)) : undefined;
+    const after = made ? decodeDocument(made) : told?.after;
     return isAgain ? { before: after, after: before } : { before, after };
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => ({})));
