@@ -16,6 +16,7 @@ import {
   withoutOwn,
 } from './agentAtWork';
 import { begunIn, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
+import { saveLeftDraft } from './leaveDocument';
 import { canBeSaved, readOnlyReason, savesUnderWay } from './saveDraft';
 import { collectTyping } from './typing';
 import { tellUnsaved } from './unsavedNotice';
@@ -150,12 +151,14 @@ async function offerOverwritten(projectId: string, path: string): Promise<void> 
   if (!own || isTyped || kept) return;
   const draft = withOwn({ ...file, isJoined: true }, own);
   const { selectedFile, draftFileContent } = draft;
+  const isAsked = selectedFile?.content !== file.content;
   if (selectedFile && workspace().selectedProjectId === projectId) {
     workspace().reloadOpenFile(selectedFile, draftFileContent);
-    const isAsked = selectedFile.content !== file.content;
     if (isShown(projectId, path)) workspace().setPendingDiskFilePath(isAsked ? path : null);
   }
   await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
+  // Where it is not open, nobody else saves it.
+  if (!isAsked && !typedDraft(path)) await saveLeftDraft(projectId, draft);
 }
 
 /** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */

@@ -892,7 +892,7 @@ test.each([
   },
 );
 
-test('what the agent leaves out of a chapter that gets another number is offered back there', async () => {
+test('what the agent leaves out of a chapter that gets another number goes back there', async () => {
   const [next, last] = ['正文/第二章.md', '正文/第三章.md'];
   const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来，谁也没有喊。'];
   const key = '他把钥匙扔进了江里。';
@@ -910,7 +910,7 @@ test('what the agent leaves out of a chapter that gets another number is offered
     for (const { path, nextContent } of changes) disk.set(path, nextContent);
     await followMoves('雾渡', changes);
   });
-  expect(kept.get(`document ${last}`)?.text).toBe(`# 第三章\n${fire}\n${key}`);
+  expect(disk.get(last)).toBe(`# 第三章\n${fire}\n${key}`);
 });
 
 test('a chapter goes along with new names for its people, also where it was opened long ago', async () => {
