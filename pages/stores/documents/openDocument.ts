@@ -161,7 +161,7 @@ async function offerOverwritten(projectId: string, path: string): Promise<void> 
   if (!isAsked && !typedDraft(path)) await saveLeftDraft(projectId, draft);
 }
 
-/** Lets the agent work. What the author saved meanwhile and it wrote over is offered back. */
+/** Lets the agent work. What the author saved meanwhile and it left out goes back into its text, or is offered. */
 export async function whileAgentWorks<T>(projectId: string, work: () => Promise<T>): Promise<T> {
   const end = agentBegins(projectId);
   try {
