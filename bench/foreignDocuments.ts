@@ -9,6 +9,7 @@ import { startEditorPage } from '../e2e/editor/editorPage';
 import { withNamedReferences } from '../pages/files/editor/shortReferences';
 import { editableText } from '../pages/files/editor/sourceForm';
 import { indentedParagraphs } from '../pages/reading/document/indentedParagraphs';
+import { changeBetween } from '../shared/joinTexts';
 import { type Action, editDocument } from './editDocument';
 import type { Figure } from './index';
 
@@ -46,11 +47,7 @@ function blocksOf(text: string): Root['children'] {
 /** How many blocks of a text have changed beside the first that did. */
 function othersChanged(before: string, after: string): number {
   if (before === after) return 0;
-  const shorter = Math.min(before.length, after.length);
-  let head = 0;
-  while (head < shorter && before[head] === after[head]) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail += 1;
+  const { head, tail } = changeBetween(before, after);
   const end = before.length - tail;
   const places = blocksOf(before).map(({ position }) => position);
   const first = places.findLastIndex((place) => (place?.start.offset ?? 0) <= head);

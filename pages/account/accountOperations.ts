@@ -10,7 +10,6 @@ import { sessionRecord, sessionRequest, withJson } from './sessionRequest';
 import { signOutDesktopAuth, startDesktopAuthLogin } from './signIn';
 
 const MAX_COMPANION_TEXT = 500;
-/** The service rates a long text segment by segment. */
 
 /** What the host may ask for by path: no more than it has a use for. */
 const OPEN_TO_HOST =

@@ -1,9 +1,9 @@
 import { classes } from '../../kit/classes';
-import { type LineCounts, sumOf } from './touchedFiles';
+import { countsOf, type LineCounts } from './touchedFiles';
 
 /** "+9 −5": how many lines came and went, in one file or in several together. */
 export function ChangeCounts({ files }: { readonly files: readonly LineCounts[] }) {
-  const { additions, deletions } = sumOf(files);
+  const { additions, deletions } = countsOf(files);
   return (
     <>
       <span className={classes('add', additions === 0 && 'is-zero')}>+{additions}</span>

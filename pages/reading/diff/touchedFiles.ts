@@ -1,5 +1,6 @@
 import { isImagePath } from '../../../shared/fileKinds';
 import { groupBy } from '../../../shared/groupBy';
+import { sumOf } from '../../../shared/numbers';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { changesOf } from '../../stores/fileChanges';
@@ -10,9 +11,9 @@ export interface LineCounts {
   readonly deletions: number;
 }
 
-export const sumOf = (counts: readonly LineCounts[]): LineCounts => ({
-  additions: counts.reduce((sum, { additions }) => sum + additions, 0),
-  deletions: counts.reduce((sum, { deletions }) => sum + deletions, 0),
+export const countsOf = (files: readonly LineCounts[]): LineCounts => ({
+  additions: sumOf(files, ({ additions }) => additions),
+  deletions: sumOf(files, ({ deletions }) => deletions),
 });
 
 /** Everything that one reply changed in one file. */
@@ -44,7 +45,7 @@ function countOnce(change: ProjectFileChange): LineCounts {
 export const groupChangesByPath = (changes: readonly ProjectFileChange[]): TouchedFile[] =>
   Array.from(
     groupBy(changes, ({ path }) => path),
-    ([path, own]) => ({ path, changes: own, ...sumOf(own.map(countOnce)) }),
+    ([path, own]) => ({ path, changes: own, ...countsOf(own.map(countOnce)) }),
   );
 
 /** The documents that a reply changed, and the pictures that it deleted. Others have a place of their own. */
