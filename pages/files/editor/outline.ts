@@ -77,26 +77,39 @@ function boxOf({ list, index }: Item, own = ''): string {
   return own && own.startsWith('[ ]') !== checked ? own : `[${checked ? 'x' : ' '}] `;
 }
 
-/** Lists after an edit, row by row. Those that were left alone stand letter by letter as they stood. */
-export function writeOutline(
-  source: string,
-  { from: start, before, after, rows: places }: Edit,
-  write: (own: string, before: readonly Node[], after: Node) => string,
-) {
-  const [old, rows] = [rowsOf(before), rowsOf(after)];
-  if (old.length !== places.length || !after.some(isList)) return undefined;
-  const stood = old.map((row, i): Written => {
+/** The rows as they stood before an edit. */
+const readRows = (source: string, { from: start, before, rows: places }: Edit) =>
+  rowsOf(before).map((row, i): Written => {
     const { from, to } = places[i] ?? { from: 0, to: 0 };
     const gap = source.slice(places[i - 1]?.to ?? start, from);
     const line = gap.lastIndexOf('\n') + 1;
     const [breaks, begin] = [gap.slice(0, line), gap.slice(line)];
     return { ...row, breaks, begin, words: source.slice(from, to) };
   });
+
+/** Lists with some of their rows alone. */
+const sampleOf = (blocks: readonly Node[], rows: ReadonlySet<Node>): readonly Node[] =>
+  blocks.flatMap((block): readonly Node[] => {
+    const isInside = isList(block) || block.type.name === 'list_item';
+    if (!isInside) return rows.has(block) ? [block] : [];
+    const inner = sampleOf(block.children, rows);
+    return inner.length > 0 ? [block.copy(Fragment.from(inner))] : [];
+  });
+
+/** Lists after an edit, row by row. Those that were left alone stand letter by letter as they stood. */
+export function writeOutline(
+  source: string,
+  edit: Edit,
+  write: (own: string, before: readonly Node[], after: Node) => string,
+) {
+  const { after } = edit;
+  const [stood, rows] = [readRows(source, edit), rowsOf(after)];
+  if (stood.length !== edit.rows.length || !after.some(isList)) return undefined;
   const known = asOpened(
-    old.map(({ block }) => block),
+    stood.map(({ block }) => block),
     rows.map(({ block }) => block),
   );
-  const origins = originsOf(old, known);
+  const origins = originsOf(stood, known);
 
   /** At each depth the item that was written last, or else the first one there was. */
   const last: Written[] = [];
@@ -152,14 +165,7 @@ export function writeOutline(
     return breaks + begin + words;
   });
 
-  const sampleOf = (blocks: readonly Node[]): readonly Node[] =>
-    blocks.flatMap((block): readonly Node[] => {
-      const isInside = isList(block) || block.type.name === 'list_item';
-      if (!isInside) return sampled.has(block) ? [block] : [];
-      const inner = sampleOf(block.children);
-      return inner.length > 0 ? [block.copy(Fragment.from(inner))] : [];
-    });
   // What was written anew, with the rows beside and around it: all others say what they said.
   const sample = written.filter((_, n) => sampled.has(rows[n]?.block as Node)).join('');
-  return { text: written.join(''), sample: { text: sample, blocks: sampleOf(after) } };
+  return { text: written.join(''), sample: { text: sample, blocks: sampleOf(after, sampled) } };
 }
