@@ -21,10 +21,25 @@ export interface DailyEntry {
   readonly wordsDelta?: number;
 }
 
-export const upsertDailyEntry = (days: readonly DailyEntry[], entry: DailyEntry): DailyEntry[] =>
-  [...days.filter(({ date }) => date !== entry.date), entry].sort((a, b) =>
-    byCodeUnits(a.date, b.date),
-  );
+/**
+ * The history of a work with a new day in it. Days of which its files tell come along: the date of a file moves on when
+ * an old chapter is mended, and that of every file when a person gets another name in the whole book.
+ */
+export function addToHistory(
+  stored: readonly DailyEntry[],
+  told: DayTable['days'],
+  entry: DailyEntry,
+): DailyEntry[] {
+  const history = new Map(stored.map((day) => [day.date, day]));
+  for (const { date, words } of told.values()) {
+    const known = history.get(date) ?? { date, chapters: 0, changedFiles: 0, runs: 0 };
+    // A day without any change would pass for one on which the work was only looked at.
+    const changedFiles = Math.max(known.changedFiles, 1);
+    if (date < entry.date) history.set(date, { ...known, words, changedFiles });
+  }
+  history.set(entry.date, entry);
+  return [...history.values()].sort((a, b) => byCodeUnits(a.date, b.date));
+}
 
 interface ManuscriptCount {
   readonly wordsByFile: ReadonlyMap<CountedFile, number>;

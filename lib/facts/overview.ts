@@ -83,6 +83,7 @@ export async function countNovel(
     today,
   );
   const { startedAt, phase, stage, readiness, recentOutputs } = state;
+  const earlier = kept.days.map(({ date }) => ({ modifiedAt: Date.parse(date) }));
   const [sections, book] = await Promise.all([
     buildCategorySections(scene, files, read),
     resolveBookName(project.name, files, read, state),
@@ -98,7 +99,7 @@ export async function countNovel(
       ...(startedAt
         ? [{ source: '状态.md 自记日期', days: developmentDays(startedAt, today) }]
         : []),
-      ...daysByOldestFile(files, today),
+      ...daysByOldestFile([...files, ...earlier], today),
     ],
     ...buildStages(files, chapters),
     progress: {

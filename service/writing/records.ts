@@ -1,6 +1,6 @@
 import { buildDomain } from '../../lib/archive/skeleton';
 import { isCounted, type ReadText, toCountedFile } from '../../lib/facts/countedFiles';
-import { upsertDailyEntry } from '../../lib/facts/dayTable';
+import { addToHistory } from '../../lib/facts/dayTable';
 import { countDrama } from '../../lib/facts/dramaFacts';
 import { buildProjectFacts, dailyEntryOf } from '../../lib/facts/factsRecord';
 import { countNovel, withRuns } from '../../lib/facts/overview';
@@ -85,7 +85,7 @@ async function count(work: CloudWork, now: Date) {
   return {
     domain,
     facts,
-    days: upsertDailyEntry(days, dailyEntryOf(facts, overview.changedToday)),
+    days: addToHistory(days, overview.days, dailyEntryOf(facts, overview.changedToday)),
     milestones: overview.recent.milestones,
   };
 }

@@ -198,6 +198,27 @@ test('days, streaks and milestones live on after midnight, a pause and a clock s
   ]);
 });
 
+test('an old novel keeps its days when all of its chapters are changed', async () => {
+  stopClock().setSystemTime('2026-05-04T04:00:00Z');
+  const project = await writeWork({});
+  for (const day of [1, 2, 3]) {
+    const at = new Date(Date.UTC(2026, 4, day));
+    await change(project, { [`正文/第${day}章.md`]: '阿蛮' }, at);
+  }
+  const days = async () => {
+    await recountProject(project.id);
+    const facts = await readProjectFacts(project.id);
+    return [facts?.days.streak, facts?.developmentDays.alternates.map((other) => other.days)];
+  };
+  expect(await days()).toEqual([4, [4]]);
+  await change(project, {
+    '正文/第1章.md': '阿满',
+    '正文/第2章.md': '阿满',
+    '正文/第3章.md': '阿满',
+  });
+  expect(await days()).toEqual([4, [4]]);
+});
+
 test('a history that cannot be read is never written over', async () => {
   const project = await writeWork({ '正文/第1章.md': '一' });
   await recountProject(project.id);

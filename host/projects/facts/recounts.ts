@@ -1,6 +1,6 @@
 import type { projectFactsChannels } from '../../../bridge/channels/projects';
 import type { Served } from '../../../bridge/contract';
-import { upsertDailyEntry } from '../../../lib/facts/dayTable';
+import { addToHistory } from '../../../lib/facts/dayTable';
 import {
   buildProjectFacts,
   dailyEntryOf,
@@ -75,7 +75,7 @@ async function computeProjectOverview(
   const facts = buildProjectFacts(overview);
   await writeDailySnapshot({
     projectId: id,
-    days: upsertDailyEntry(days, dailyEntryOf(facts, overview.changedToday)),
+    days: addToHistory(days, overview.days, dailyEntryOf(facts, overview.changedToday)),
     milestones: (base && milestones) ?? overview.recent.milestones,
   });
   await writeFacts(id, facts);
