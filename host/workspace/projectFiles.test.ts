@@ -15,12 +15,12 @@ import {
 } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readProjectInstructions } from '../agent/codex/instructions';
 import { replaceDocument } from '../disk/replaceDocument';
 import { draftHandlers } from '../projects/drafts';
-import { recountProject } from '../projects/facts/recounts';
+import { readProjectFacts, recountProject } from '../projects/facts/recounts';
 import { createProject } from '../projects/newProject';
 import { copyExternalFiles } from './externalFiles';
 import { listFiles } from './fileListing';
@@ -260,4 +260,21 @@ test('what does not fit the editor is not opened', async () => {
   await lay({ '长.md': 'a'.repeat(1024 * 1024 + 1), '正文/a.md': '' });
   await expect(readProjectFile(project.id, '长.md')).rejects.toThrow('too large to open');
   await expect(readProjectFile(project.id, '正文')).rejects.toThrow('Not a file: 正文');
+});
+
+test('a day of writing counts, also where the next one goes on in the same chapter', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    for (const [day, text] of ['雾', '雾起', '雾起了'].entries()) {
+      const now = new Date(Date.UTC(2027, 0, 4 + day));
+      vi.setSystemTime(now);
+      await writeProjectFile(project.id, '正文/第1章.md', text);
+      await utimes(at('正文/第1章.md'), now, now);
+      await utimes(at('README.md'), now, now);
+    }
+    await recountProject(project.id);
+    expect((await readProjectFacts(project.id))?.days.streak).toBe(3);
+  } finally {
+    vi.useRealTimers();
+  }
 });

@@ -20,6 +20,7 @@ import { unlessSilent } from '../disk/reachFolder';
 import { explained } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { draftHandlers } from '../projects/drafts';
+import { noteWriting } from '../projects/facts/dailySnapshot';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { asAuthor, lacksUnread, noteAuthorText } from './whoWrote';
 
@@ -94,7 +95,10 @@ export const writeProjectFile = (
     const isWritten = await unlessSilent(project.folderPath, () =>
       changingDocuments(projectId, write),
     );
-    if (isWritten) await touchProject(projectId);
+    if (isWritten) {
+      await touchProject(projectId);
+      await noteWriting(projectId).catch(() => {});
+    }
     return isWritten;
   });
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import type { DailyEntry } from '../../../lib/facts/dayTable';
+import { addToHistory, type DailyEntry } from '../../../lib/facts/dayTable';
+import { beijingDateOf } from '../../../shared/calendar';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
 import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
@@ -43,3 +44,19 @@ export async function readDailySnapshot(projectId: string): Promise<DailySnapsho
 /** A write that fails leaves the file as it was; the next count writes again. */
 export const writeDailySnapshot = (snapshot: DailySnapshot): Promise<void> =>
   writeJsonFileAtomically(dailySnapshotPath(snapshot.projectId), snapshot).catch(() => {});
+
+/** The last day on which the author wrote in each work. */
+const lastWritten = new Map<string, string>();
+
+/** A day of writing counts even if nobody looks at the numbers before its chapter is changed again. */
+export async function noteWriting(projectId: string): Promise<void> {
+  const date = beijingDateOf(new Date());
+  if (lastWritten.get(projectId) === date) return;
+  lastWritten.set(projectId, date);
+  const snapshot = await readDailySnapshot(projectId);
+  const known = snapshot.days.find((day) => day.date === date);
+  if (known?.changedFiles) return;
+  const day = { date, words: 0, chapters: 0, runs: 0, ...known, changedFiles: 1 };
+  const days = addToHistory(snapshot.days, new Map(), day);
+  await writeDailySnapshot({ ...snapshot, days });
+}
