@@ -97,7 +97,7 @@ export const writeProjectFile = (
     );
     if (isWritten) {
       await touchProject(projectId);
-      await noteWriting(projectId).catch(() => {});
+      noteWriting(projectId);
     }
     return isWritten;
   });

@@ -1,10 +1,12 @@
 import { join } from 'node:path';
 import { addToHistory, type DailyEntry } from '../../../lib/facts/dayTable';
 import { beijingDateOf } from '../../../shared/calendar';
+import { inTurn } from '../../../shared/inTurn';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
 import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { projectStateRoot } from '../stateRoots';
+import { factsPath } from './factsFile';
 
 export interface DailySnapshot {
   readonly projectId: string;
@@ -48,15 +50,22 @@ export const writeDailySnapshot = (snapshot: DailySnapshot): Promise<void> =>
 /** The last day on which the author wrote in each work. */
 const lastWritten = new Map<string, string>();
 
-/** A day of writing counts even if nobody looks at the numbers before its chapter is changed again. */
-export async function noteWriting(projectId: string): Promise<void> {
-  const date = beijingDateOf(new Date());
-  if (lastWritten.get(projectId) === date) return;
-  lastWritten.set(projectId, date);
+async function addWriting(projectId: string, date: string): Promise<void> {
   const snapshot = await readDailySnapshot(projectId);
   const known = snapshot.days.find((day) => day.date === date);
   if (known?.changedFiles) return;
   const day = { date, words: 0, chapters: 0, runs: 0, ...known, changedFiles: 1 };
   const days = addToHistory(snapshot.days, new Map(), day);
   await writeDailySnapshot({ ...snapshot, days });
+}
+
+/**
+ * A day of writing counts even if nobody looks at the numbers before its chapter is changed again. No save waits for
+ * that, and it takes its turn with those who count.
+ */
+export function noteWriting(projectId: string): void {
+  const date = beijingDateOf(new Date());
+  if (lastWritten.get(projectId) === date) return;
+  lastWritten.set(projectId, date);
+  void inTurn(factsPath(projectId), () => addWriting(projectId, date)).catch(() => {});
 }
