@@ -1,6 +1,8 @@
 import { bulletListSchema, orderedListSchema } from '@milkdown/kit/preset/commonmark';
 import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm';
+import { splitListItem } from '@milkdown/kit/prose/schema-list';
 import { Plugin } from '@milkdown/kit/prose/state';
+import type { EditorView } from '@milkdown/kit/prose/view';
 import { type $NodeSchema, $prose, $remark } from '@milkdown/kit/utils';
 import type { List, Nodes, Root } from 'mdast';
 
@@ -65,6 +67,15 @@ export const listSigns = [
   withSigns(bulletListSchema, false),
   withSigns(orderedListSchema, true),
 ];
+
+/** What is put behind a task that is done is still to be done. */
+export function beginTask({ state, dispatch }: EditorView): boolean {
+  const { $from, $to } = state.selection;
+  const item = $from.depth > 1 ? $from.node(-1) : undefined;
+  const isBehind = $from.parentOffset > 0 && $to.pos === $from.end();
+  if (!isBehind || item?.attrs.checked !== true) return false;
+  return splitListItem(item.type, { ...item.attrs, checked: false })(state, dispatch);
+}
 
 /** A click on the box beside the words of a task. */
 export const tickBoxes = $prose(

@@ -8,6 +8,7 @@ import type { EditorView } from '@milkdown/kit/prose/view';
 import { $prose } from '@milkdown/kit/utils';
 import { stepBehindSelected } from './besideBlocks';
 import { breakLine } from './lineBreaks';
+import { beginTask } from './listSigns';
 import { drawOn, endLine, readFormula, readTyped, takeBackStrike } from './shorthand';
 
 /** What an input method writes is undone by itself, and not with all that was spoken without a pause. */
@@ -79,7 +80,8 @@ export const pressKey =
     if (broken) return true;
     if (key === 'Enter') {
       readFormula(view, view.state.selection.from, '');
-      return keyCode !== INPUT_METHOD && (drawOn(view, key) || endLine(view, event));
+      if (keyCode === INPUT_METHOD) return false;
+      return drawOn(view, key) || (!isModified && beginTask(view)) || endLine(view, event);
     }
     const isAtEnd =
       key === 'Tab' && !shiftKey && isInTable(view.state) && !goToNextCell(1)(view.state);
