@@ -1,3 +1,4 @@
+import { isPart } from '../../../lib/archive/personNames';
 import { volumeNumber } from '../../../lib/archive/plotVolumes';
 import { readTitle, titleBelow } from '../../../lib/archive/ruleParts';
 import { FACT_BREAK, inEachList, placeKey, rememberGone } from '../../../lib/archive/told';
@@ -55,6 +56,9 @@ interface Look {
 /** The volume of an act, or the rule of a part. */
 const aboveOf = ({ key, within }: Row) => within ?? readTitle(key).below;
 
+/** Whether somebody's own text told what part they play. It may also have been told by where they stood. */
+const saysPart = ({ facts = '' }: Told): boolean => facts.split(FACT_BREAK).some(isPart);
+
 /** What the documents say of one now, and what of that the archive only repeats from before. */
 function saidNow(list: List, { thing, former, read }: Met, row?: Row) {
   const { facts: _, aliases: __, isNoted: ___, outline: ____, ...said } = read;
@@ -67,7 +71,11 @@ function saidNow(list: List, { thing, former, read }: Met, row?: Row) {
     String(text)
       .split(FACT_BREAK)
       .every((fact) => told.includes(fact));
-  const still = repeated.filter((member) => member === 'kind' || isStillSaid(row?.[member]));
+  const isInPlace = former && placeKey(former.source) === placeKey(thing.source);
+  const isPartStruck = isInPlace && saysPart(former);
+  const still = repeated.filter((member) =>
+    member === 'kind' ? !isPartStruck : isStillSaid(row?.[member]),
+  );
   const now: Row = {
     ...Object.fromEntries(still.map((member) => [member, row?.[member]])),
     ...said,

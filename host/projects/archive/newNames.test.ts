@@ -299,6 +299,17 @@ test.each(looks)('%s knows who gets the name of another of the same position', a
   ]);
 });
 
+test.each(looks)('%s takes a part away that is no longer written there', async (_, look) => {
+  const card = (part: string) => ({ '人物库/卡恩.md': `# 卡恩\n身份：灯匠\n定位：${part}\n` });
+  const kind = async () => (await archive())?.characters?.roles?.[0]?.kind;
+  await write(card('反派'));
+  await refreshProjectDomain(project.id);
+  expect(await kind()).toBe('villain');
+  await write(card('盟友'));
+  await look(project.id);
+  expect(await kind()).toBeUndefined();
+});
+
 test.each(looks)('%s leaves the marks of chapters and acts where they belong', async (_, look) => {
   const outline = (name: string) => ({ [`剧情库/卷1-${name}.md`]: `# 卷1 · ${name}\n` });
   const chapters = ['第一卷/第1章.md', '第一卷/第2章.md', '第二卷/第1章.md', '第二卷/第2章.md'];
