@@ -74,15 +74,16 @@ test('a verdict that is lost on its way is paid once', async () => {
   const { page } = workbench;
   await button('zuAI检测').click();
   await field('检测正文').fill(OWN.repeat(10));
-  const credit = async () =>
-    Number((await page.getByText(/^[\d,]+ 算力$/).innerText()).replace(/\D/g, ''));
+  // The page itself shows what is left a moment later.
+  const credit = () =>
+    page.evaluate(async () => (await window.quenda?.getCreditBalance())?.available ?? 0);
   await button('立即检测').click();
   await page.getByText('本次消耗 20 点', { exact: true }).waitFor();
   const before = await credit();
   await injectFault({ path: '/api/detect', dropAfter: 1 });
   await button('立即检测').click();
   await page.getByText(/^无法连接账号服务/).waitFor();
-  await expect.poll(credit).toBe(before - 20);
+  expect(await credit()).toBe(before - 20);
 });
 
 test('what the service failed to answer is asked for again, with all that belongs to it', async () => {
