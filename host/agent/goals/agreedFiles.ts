@@ -8,7 +8,7 @@ import { simplified } from '../../../shared/simplified';
 import { readPlainFile } from '../../disk/plainFile';
 import { readConversation } from '../../projects/conversations';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
-import { ownChangesIn } from '../../workspace/unseenTexts';
+import { ownChangesOf } from '../../workspace/unseenTexts';
 import type { GoalRecord } from './goalRecord';
 import { validateVerifierScript } from './goalVerifier';
 import type { VerifierOutcome } from './judgeRound';
@@ -91,7 +91,10 @@ async function isAsAgreed(work: Work, goal: GoalRecord): Promise<boolean> {
   if (spec_hash !== '' && !(await isAs(work, spec_path, spec_hash))) return false;
   if (verifier_hash === '' || (await isAs(work, verifier_path, verifier_hash))) return true;
   const messages = await readConversation(project_id, conversation_id);
-  return bringBackScript(goal, ownChangesIn(messages.flatMap(({ events = [] }) => events)));
+  const changes = messages.flatMap(({ events = [] }) =>
+    events.flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : [])),
+  );
+  return bringBackScript(goal, changes);
 }
 
 /**
