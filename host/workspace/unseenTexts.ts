@@ -4,28 +4,13 @@ import { join } from 'node:path';
 import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import { type RunEvent, type RunEventOf, traceItemsOf } from '../../shared/records/runEvent';
+import { type RunEvent, traceItemsOf } from '../../shared/records/runEvent';
 import { REFERENCE_FOLDER, SKILL_DRAFTS_FOLDER } from '../../shared/wordCounts';
 import { textBefore } from './diffText';
 import { listFiles } from './fileListing';
 import { groupMoves } from './groupMoves';
+import { isWrittenAlone, ownChangesIn } from './ownChanges';
 import { snapshotFiles } from './snapshots';
-
-/** Of two who wrote at the same time, neither knows whose text came last, unless it has read it. */
-const isWrittenAlone = ({ hasOtherWriter, isPartlyUnseen }: ProjectFileChange) =>
-  !hasOtherWriter && !isPartlyUnseen;
-
-/** What a run has changed, also by commands beside another run, as long as nobody else has written there. */
-export const ownChangesOf = ({
-  changes,
-  unattributedChanges = [],
-}: Pick<RunEventOf<'file-change'>, 'changes' | 'unattributedChanges'>): ProjectFileChange[] => [
-  ...changes,
-  ...unattributedChanges.filter(isWrittenAlone),
-];
-
-export const ownChangesIn = (events: readonly RunEvent[]): ProjectFileChange[] =>
-  events.flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : []));
 
 function hashBefore(change: ProjectFileChange): string | undefined {
   const text = change.previousHash === undefined ? textBefore(change) : undefined;

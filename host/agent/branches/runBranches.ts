@@ -7,7 +7,7 @@ import type { RunArtifact } from '../../../shared/records/run';
 import { describeRunFailure } from '../../../shared/runFailure';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { readRunEvents, runDir } from '../../projects/runRecords';
-import { ownChangesIn } from '../../workspace/unseenTexts';
+import { ownChangesIn } from '../../workspace/ownChanges';
 import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
 import type { BackgroundBranchTask } from './branchTask';

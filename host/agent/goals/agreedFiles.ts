@@ -7,8 +7,8 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { simplified } from '../../../shared/simplified';
 import { readPlainFile } from '../../disk/plainFile';
 import { readConversation } from '../../projects/conversations';
+import { ownChangesIn } from '../../workspace/ownChanges';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
-import { ownChangesOf } from '../../workspace/unseenTexts';
 import type { GoalRecord } from './goalRecord';
 import { validateVerifierScript } from './goalVerifier';
 import type { VerifierOutcome } from './judgeRound';
@@ -91,10 +91,7 @@ async function isAsAgreed(work: Work, goal: GoalRecord): Promise<boolean> {
   if (spec_hash !== '' && !(await isAs(work, spec_path, spec_hash))) return false;
   if (verifier_hash === '' || (await isAs(work, verifier_path, verifier_hash))) return true;
   const messages = await readConversation(project_id, conversation_id);
-  const changes = messages.flatMap(({ events = [] }) =>
-    events.flatMap((event) => (event.type === 'file-change' ? ownChangesOf(event) : [])),
-  );
-  return bringBackScript(goal, changes);
+  return bringBackScript(goal, ownChangesIn(messages.flatMap(({ events = [] }) => events)));
 }
 
 /**

@@ -4,7 +4,7 @@ import type { ProjectFileChange } from '../../../shared/records/file';
 import { traceItemsOf } from '../../../shared/records/runEvent';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
-import { ownChangesOf } from '../../workspace/unseenTexts';
+import { ownChangesOf } from '../../workspace/ownChanges';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
 import { hasBrokenDown, isBusy, isThreadLost } from '../codex/codexHome';
 import { type AgentRun, hasWorkedSince } from '../run/agentRun';
