@@ -140,13 +140,15 @@ export async function followProjectFiles(
       end: async () => {},
     };
   let kept: ReturnType<typeof keepTexts> | undefined;
-  const writers = watchWriters(project, runId, (step) => kept?.note(step));
+  const writers = watchWriters(project, runId, (news) => kept?.note(news));
   try {
     const before = await writers.snapshot();
     if (place) {
       // On a full disk the agent works without.
       await mkdir(place, { recursive: true }).catch(() => {});
       kept = keepTexts(project, before, place);
+      // None of its steps is at work yet.
+      if (runId) kept.note(false);
       await kept.copied;
     }
     const documents = [...before].filter(([path]) => isTextChapterFileName(baseName(path)));
@@ -180,6 +182,8 @@ export async function changesSinceKilled(
   place: string,
 ): Promise<ProjectFileChange[]> {
   const kept = await readKeptTexts(place);
-  const changes = kept ? await detectProjectFileChanges(project, kept.before, kept.steps) : [];
+  const changes = kept
+    ? await detectProjectFileChanges(project, kept.before, kept.steps, kept.after)
+    : [];
   return tellLongTexts(project, changes, place);
 }

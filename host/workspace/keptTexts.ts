@@ -18,7 +18,7 @@ import { diffLongTexts } from './diffText';
 import type { ProjectFileSnapshot } from './snapshots';
 
 /*
- * What stood in the files before a run, and what others put there meanwhile, lies in a folder of the run while it works:
+ * What stood in the files before a run, and what was put there meanwhile, lies in a folder of the run while it works:
  * its host may be killed before it has compared anything. One file there holds the texts of chapters. A whole novel in
  * one document, a picture or a document of another program lies beside it, in a file that bears its digest, and once the
  * run has changed it, with the work's records for as long as these.
@@ -39,6 +39,9 @@ export interface Replacement {
   readonly found: FileDigest | undefined;
   readonly left: FileDigest | undefined;
 }
+
+/** What somebody has written, or whether a step of the run may be writing from now on. */
+export type KeptNews = (Replacement & { readonly isOwn: boolean }) | boolean;
 
 /** By the files. */
 export type Replacements = ReadonlyMap<string, readonly Replacement[]>;
@@ -89,7 +92,7 @@ async function keepLongText(digest: FileDigest | undefined, place: string) {
   return true;
 }
 
-/** Keeps a snapshot in a folder for it, and what others do to the files from then on. */
+/** Keeps a snapshot in a folder for it, and what is done to the files from then on. */
 export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot, place: string) {
   const record = recordIn(place);
   let file: FileHandle | undefined;
@@ -125,8 +128,14 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
   let keeping = Promise.resolve();
   return {
     copied: copyLongOriginals(project, snapshot, place),
-    note(replacement: Replacement): void {
-      const { path, found, left } = replacement;
+    note(news: KeptNews): void {
+      inTurn(async () => {
+        await append(news);
+        // A power cut shall not take it, and leave what the step writes.
+        if (news === true) await file?.datasync().catch(() => {});
+      });
+      if (typeof news === 'boolean' || news.isOwn) return;
+      const { path, found, left } = news;
       keeping = keeping.then(async () => {
         // Save upon save is one step, and needs no text between its two ends.
         if (found && passing.get(found.hash) === path) {
@@ -136,7 +145,6 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
         if (await keepLongText(left, place)) passing.set(left?.hash, path);
         else passing.delete(left?.hash);
       });
-      inTurn(() => append(replacement));
     },
     async tell(changes: readonly ProjectFileChange[]) {
       await keeping;
@@ -151,10 +159,16 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
   };
 }
 
+interface KeptTexts {
+  readonly before: ProjectFileSnapshot;
+  /** What others did. */
+  readonly steps: Replacements;
+  /** What stood there once the last step had ended. None if one was at work: it may have written since. */
+  readonly after?: ProjectFileSnapshot;
+}
+
 /** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
-export async function readKeptTexts(
-  place: string,
-): Promise<{ before: ProjectFileSnapshot; steps: Replacements } | undefined> {
+export async function readKeptTexts(place: string): Promise<KeptTexts | undefined> {
   const bytes = await readFile(recordIn(place)).catch(() => Buffer.alloc(0));
   const pieces: unknown[] = [];
   try {
@@ -164,12 +178,24 @@ export async function readKeptTexts(
       pieces.push(deserialize(bytes.subarray(begin, at)));
     }
   } catch {
-    // The last piece is not whole, or after a power cut there are zeros.
+    // The last piece is not whole, or after a power cut there are zeros. It may have told of a step.
+    pieces.push(true);
   }
   const [count, ...rest] = pieces;
   const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());
-  const steps = rest.filter((piece): piece is Replacement => !Array.isArray(piece));
-  return before.size === count ? { before, steps: groupBy(steps, ({ path }) => path) } : undefined;
+  if (before.size !== count) return undefined;
+  const news = rest.filter((piece): piece is KeptNews => !Array.isArray(piece));
+  const writings = news.filter((piece) => typeof piece !== 'boolean');
+  const others = writings.filter(({ isOwn }) => !isOwn);
+  const steps = groupBy(others, ({ path }) => path);
+  // An older record does not tell.
+  if (news.findLast((piece) => typeof piece === 'boolean') !== false) return { before, steps };
+  const after = new Map(before);
+  for (const { path, left } of writings) {
+    if (left) after.set(path, left);
+    else after.delete(path);
+  }
+  return { before, steps, after };
 }
 
 /** A change, and of a long text what stood in the file, as far as that is known. */

@@ -9,7 +9,13 @@ import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
-import { longTexts, MOST_BYTES, type Replacement, type Replacements } from './keptTexts';
+import {
+  type KeptNews,
+  longTexts,
+  MOST_BYTES,
+  type Replacement,
+  type Replacements,
+} from './keptTexts';
 import {
   hasInHand,
   hasOverlappingRootRunWindow,
@@ -82,6 +88,7 @@ interface Watcher {
   readonly runId: string;
   readonly unread: ReturnType<typeof followUnread>;
   note(path: string, by: readonly string[], left: FileDigest | undefined): void;
+  keep(news: KeptNews): void;
 }
 
 /** A work's folder, from when somebody begins to compare its files until somebody does so anew. */
@@ -163,6 +170,10 @@ export const changeSteps = (
     if (isDeepStrictEqual(next, steps)) return;
     await look(project).catch(() => {});
     change(steps);
+    const mayWrite = [...steps.values()].some((reach) => reach?.size !== 0);
+    for (const watcher of watchersOf(project.id)) {
+      if (watcher.runId === runId) watcher.keep(mayWrite);
+    }
   });
 
 const bytesOf = (digest: FileDigest) => digest.text ?? longTexts.get(digest);
@@ -170,14 +181,10 @@ const textOf = (digest?: FileDigest) => new TextDecoder().decode(digest && bytes
 const isKept = (digest?: FileDigest) => !digest || bytesOf(digest) !== undefined;
 
 /**
- * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `onOthers` hears what
- * somebody else has written.
+ * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `keep` hears all that
+ * still tells so once the host has been killed.
  */
-export function watchWriters(
-  project: ProjectRecord,
-  runId = '',
-  onOthers: (step: Replacement) => void = () => {},
-) {
+export function watchWriters(project: ProjectRecord, runId = '', keep: Watcher['keep'] = () => {}) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
@@ -192,6 +199,7 @@ export function watchWriters(
   const watcher: Watcher = {
     runId,
     unread,
+    keep,
     note(path, by, left) {
       if (by.includes(AUTHOR)) recent.set(path, left);
       if (!first) return;
@@ -205,10 +213,10 @@ export function watchWriters(
       const isNext = last && isDeepStrictEqual(last.by, by);
       writings.set(path, isNext ? known.with(-1, { ...last, left }) : [...known, writing]);
       const isOwn = by.includes(runId);
-      if (!isOwn) {
-        unread.onOthers(path);
-        onOthers(writing);
-      } else if (!hasInHand(runId, path)) besideCommands.add(path);
+      // What the run found, the news before that tell.
+      keep({ path, found: isOwn ? undefined : found, left, isOwn });
+      if (!isOwn) unread.onOthers(path);
+      else if (!hasInHand(runId, path)) besideCommands.add(path);
       if (isOwn || by.length === 0) {
         const texts = [begin, ...known.map((one) => one.left), left];
         unread.onWritten(path, () => texts.map(textOf), isOwn);

@@ -437,6 +437,25 @@ test('runs that were killed with their host are told apart like those that ended
   ]);
 });
 
+test('what another computer wrote once the host was killed is nobody’s here', async () => {
+  await writeFile(chapter(), '雾');
+  const run = begin();
+  await follow(run);
+  await patch(run, '甲');
+  const place = filesBefore(project, run.id);
+  await vi.waitFor(async () =>
+    expect((await readKeptTexts(place))?.after?.get(PATH)?.size).toBe(Buffer.byteLength('雾甲')),
+  );
+  await appendFile(chapter(), '外');
+  await writeFile(join(project.folderPath, '外章.md'), '外');
+
+  const [event] = await changesOfKilledRun(project, run.id);
+  endRootRunWindow(run.id);
+  expect(event?.changes).toMatchObject([{ path: PATH, nextContent: '雾甲' }]);
+  await revertProjectFileChanges(project.id, event?.changes ?? []);
+  expect(await read()).toBe('雾甲外');
+});
+
 test.each(LENGTHS)(
   'a %s that was cut off comes back, though its host was killed',
   async (_of, text) => {
