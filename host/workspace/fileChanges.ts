@@ -6,7 +6,8 @@ import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
-import type { FileDigest } from '../disk/threads/digests';
+import { digestBytes, type FileDigest } from '../disk/threads/digests';
+import { draftHandlers } from '../projects/drafts';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
 import {
@@ -176,6 +177,17 @@ export async function followProjectFiles(
   }
 }
 
+/**
+ * What the author saved beside a run is offered again where an agent has written over it. Where nobody had by the end of
+ * the host, the author may have changed it since, on another computer: there it stays as it is.
+ */
+async function forgetWhole({ id }: ProjectRecord, after?: ProjectFileSnapshot): Promise<void> {
+  for (const { kind, name, text } of await draftHandlers.readDrafts(id, 'saved')) {
+    const isWhole = after?.get(name)?.hash === digestBytes(Buffer.from(text)).hash;
+    if (isWhole) await draftHandlers.forgetDraft(id, kind, name);
+  }
+}
+
 /** What became of the files that an earlier host followed when it was killed. */
 export async function changesSinceKilled(
   project: ProjectRecord,
@@ -185,5 +197,6 @@ export async function changesSinceKilled(
   const changes = kept
     ? await detectProjectFileChanges(project, kept.before, kept.steps, kept.after)
     : [];
+  await forgetWhole(project, kept?.after).catch(() => {});
   return tellLongTexts(project, changes, place);
 }

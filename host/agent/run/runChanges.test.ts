@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
+import { draftHandlers } from '../../projects/drafts';
 import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
@@ -441,19 +442,24 @@ test('what another computer wrote once the host was killed is nobody’s here', 
   await writeFile(chapter(), '雾');
   const run = begin();
   await follow(run);
+  const saved = { kind: 'saved', name: '我.md', startedFrom: '', text: '我' } as const;
+  await writeProjectFile(project.id, saved.name, saved.text);
+  await draftHandlers.keepDraft(project.id, saved);
   await patch(run, '甲');
   const place = filesBefore(project, run.id);
   await vi.waitFor(async () =>
     expect((await readKeptTexts(place))?.after?.get(PATH)?.size).toBe(Buffer.byteLength('雾甲')),
   );
   await appendFile(chapter(), '外');
-  await writeFile(join(project.folderPath, '外章.md'), '外');
+  for (const path of ['外.md', saved.name]) await writeFile(join(project.folderPath, path), '外');
 
   const [event] = await changesOfKilledRun(project, run.id);
   endRootRunWindow(run.id);
   expect(event?.changes).toMatchObject([{ path: PATH, nextContent: '雾甲' }]);
   await revertProjectFileChanges(project.id, event?.changes ?? []);
   expect(await read()).toBe('雾甲外');
+  // What the author has changed at home, nobody puts back here.
+  expect(await draftHandlers.readDrafts(project.id, 'saved')).toEqual([]);
 });
 
 test.each(LENGTHS)(
