@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import type { GoalStatus } from '../../../shared/records/goal';
+import { fileExists } from '../../disk/existence';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { requireProject } from '../../projects/projectStore';
 import { projectStateRootOf } from '../../projects/stateRoots';
 
 /** Where the agent writes what the goal is, and the script that says when it is reached. */
@@ -111,16 +113,24 @@ interface NewGoal {
   readonly specPath?: string;
 }
 
-/** Two goals of one work would be judged by each other's script: the second has files of its own. */
+/**
+ * Two goals of one work would be judged by each other's script: the second has files of its own. Those that no goal here
+ * has had may be of one on another computer, where its author writes as well.
+ */
 async function freeFiles(projectId: string) {
-  const held = (await listGoals(projectId))
-    .filter(({ status }) => !ENDED.includes(status))
-    .flatMap((goal) => [goal.spec_path, goal.verifier_path]);
+  const goals = await listGoals(projectId);
+  const { folderPath } = await requireProject(projectId);
+  const isFree = async (path: string) => {
+    const known = goals.filter((goal) => [goal.spec_path, goal.verifier_path].includes(path));
+    return known.length > 0
+      ? known.every(({ status }) => ENDED.includes(status))
+      : !(await fileExists(join(folderPath, path)));
+  };
   for (let count = 1; ; count += 1) {
     const [specPath = '', verifierPath = ''] = [SPEC_PATH, VERIFIER_PATH].map((path) =>
       count === 1 ? path : path.replace(/(?=\.\w+$)/, `-${count}`),
     );
-    if (!held.includes(specPath) && !held.includes(verifierPath)) return { specPath, verifierPath };
+    if ((await isFree(specPath)) && (await isFree(verifierPath))) return { specPath, verifierPath };
   }
 }
 

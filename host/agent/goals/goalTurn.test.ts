@@ -207,6 +207,9 @@ test('only a run at work in its conversation pursues a goal, whatever its record
 
 test('goals of one work have files of their own until they are over', async () => {
   const other = await createProject({ name: '两个目标' });
+  // A goal on another computer has written it.
+  await mkdir(join(other.folderPath, '目标'));
+  await writeFile(join(other.folderPath, '目标/spec-2.md'), '验收标准');
   const begin = async () => {
     const { goal, directive = '' } = await resolveGoalTurn(other, randomUUID(), '/goal 写');
     expect(directive).toContain(`\`${goal?.spec_path}\``);
@@ -214,7 +217,7 @@ test('goals of one work have files of their own until they are over', async () =
     return goal?.verifier_path;
   };
   const paths = await Promise.all([begin(), begin(), begin()]);
-  expect(paths.toSorted()).toEqual(['验收/verify-2.mjs', '验收/verify-3.mjs', '验收/verify.mjs']);
+  expect(paths.toSorted()).toEqual(['验收/verify-3.mjs', '验收/verify-4.mjs', '验收/verify.mjs']);
   for (const goal of await listGoals(other.id)) await updateGoal(goal, { status: 'completed' });
   expect(await begin()).toBe('验收/verify.mjs');
   await rm(other.folderPath, { recursive: true });
