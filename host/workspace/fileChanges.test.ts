@@ -559,6 +559,8 @@ test('of a long text the lines that differ are told, and an undo brings back all
     '写.txt': text.replaceAll('长', '很短很短很'),
     '校.txt': text.replace('\n1长', '\n新\n1长').replace('\n8长', '\n八长'),
   });
+  // As after a round of a goal.
+  await files.changes();
   const changes = await files.changes();
   await files.end();
   const told = changes.map(({ diff }) => diff?.split('\n').map((line) => line.slice(0, 2)));

@@ -238,8 +238,11 @@ export async function tellLongTexts(
 ): Promise<ProjectFileChange[]> {
   const long = new Set(detected.filter(isLong).map(({ path }) => path));
   const read = (file: string) => readIfPresent(file).catch(() => undefined);
-  const sideOf = async (content: string | undefined, hash = '') =>
-    content === undefined ? read(join(place, hash)) : Buffer.from(content);
+  const sideOf = async (content: string | undefined, hash = '') => {
+    if (content !== undefined) return Buffer.from(content);
+    // Each round of a goal asks anew, and the one before it has kept the copy.
+    return (await read(join(place, hash))) ?? (hash ? read(placeOfRemoved(id, hash)) : undefined);
+  };
   const told: Told[] = [];
   for (const change of detected) {
     const { path, previousContent, nextContent, previousHash, nextHash } = change;
