@@ -681,6 +681,22 @@ test('the only document of a work comes back, though its author has begun anothe
   expect([await read('全书.md'), await read('新.md')]).toEqual(['雾', '我的']);
 });
 
+test('what a run wrote comes back, though the disk had gone away before its end', async () => {
+  await lay({ 'a.md': '雾' });
+  beginRootRunWindow(project.id, 'r');
+  const files = await followProjectFiles(project, undefined, 'r');
+  await changeSteps(project, 'r', (steps) => steps.set('x', undefined));
+  await lay({ 'a.md': '写坏了' });
+  await changeSteps(project, 'r', (steps) => steps.clear());
+  await rename(project.folderPath, at('../away'));
+  const changes = await files.changes();
+  await files.end();
+  endRootRunWindow('r');
+  await rename(at('../away'), project.folderPath);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read('a.md')).toBe('雾');
+});
+
 test('a long text that another program has moved comes back once an agent has written over it', async () => {
   await lay({ '一.md': `一${long}`, '二.md': `二${long}` });
   beginRootRunWindow(project.id, 'r');

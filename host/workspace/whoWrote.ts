@@ -254,10 +254,15 @@ export function watchWriters(project: ProjectRecord, runId = '', keep: Watcher['
       if (earlier) await changingDocuments(project.id, () => look(project).catch(() => {}));
       await copyingFiles(project.id, async () => {});
       recent = new Map();
-      const snapshot = new Map(await snapshotProjectFiles(project, earlier));
+      let snapshot = new Map(await snapshotProjectFiles(project, earlier));
       // What is just being written is there then, and has told of itself.
       await changingDocuments(project.id, async () => {});
       await copyingFiles(project.id, async () => {});
+      if (first && snapshot.has('')) {
+        // The disk has gone away, with all as it was last seen.
+        snapshot = new Map(first);
+        recent = new Map(Array.from(writings, ([path, known]) => [path, known.at(-1)?.left]));
+      }
       for (const [path, left] of recent) {
         if (left) snapshot.set(path, left);
         else snapshot.delete(path);
