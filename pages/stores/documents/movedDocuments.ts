@@ -130,8 +130,11 @@ export async function followMoves(projectId: string, changes: readonly Change[])
     const isCopy = ({ content }: PresentText) => isMostlyIn(first.content, content);
     return texts.find((part) => isPart(part) && !isCopy(part) && hasPlace(part))?.path;
   };
+  // Of a divided chapter, its author may already write on in what is left there.
+  const isLeft = ({ path, content }: OpenFile) =>
+    isMostlyIn(content, changes.findLast((change) => change.path === path)?.nextContent ?? '');
   const placeNow = (file: OpenFile, own: OwnWords) =>
-    isAway(file.path)
+    isAway(file.path) && !isLeft(file)
       ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts))
       : partWith(file.path, own);
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.

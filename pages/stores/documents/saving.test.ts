@@ -892,6 +892,36 @@ test.each([
   },
 );
 
+test('who writes on in the little that is left of a divided chapter stays there', async () => {
+  const [above, half] = ['# 第一章\n雾从河心慢慢地起来。', '正文/第一章下.md'];
+  const below = '火从盐仓的北角烧起来，谁也没有喊。老人在灯下数着铜钱，数了三遍。';
+  const previousContent = `${above}\n${below}`;
+  disk.set(CHAPTER, previousContent);
+  await loadFromDisk('雾渡', CHAPTER);
+  await whileAgentWorks('雾渡', async () => {
+    disk.set(CHAPTER, above).set(half, below);
+    await followDisk();
+    type(`${above}船来了。`);
+    await saveDocument();
+    await followMoves('雾渡', [
+      { action: 'create', path: half, nextContent: below },
+      { action: 'modify', path: CHAPTER, previousContent, nextContent: above },
+    ]);
+  });
+  expect(workspace().selectedFile?.path).toBe(CHAPTER);
+  expect([disk.get(CHAPTER), disk.get(half)]).toEqual([`${above}船来了。`, below]);
+});
+
+test('a chapter that the agent and its author have written in stays open when the agent then moves it', async () => {
+  const to = '卷一/第一章.md';
+  await followMoves('雾渡', [
+    { action: 'create', path: to, nextContent: '雾。船来了。灯灭了。' },
+    { action: 'modify', path: CHAPTER, previousContent: '雾。', nextContent: '雾。船来了。' },
+    { action: 'delete', path: CHAPTER, previousContent: '雾。船来了。灯灭了。' },
+  ]);
+  expect(workspace().selectedFile?.path).toBe(to);
+});
+
 test('what the agent leaves out of a chapter that gets another number goes back there', async () => {
   const [next, last] = ['正文/第二章.md', '正文/第三章.md'];
   const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来，谁也没有喊。'];
