@@ -51,6 +51,12 @@ function withOwn(file: OpenFile, own: OwnWords): Draft {
     : { selectedFile: file, draftFileContent: text };
 }
 
+/** What waits for its author: with unsaved words also those saved before them that the agent has left out. */
+const waitingWords = (file: OpenFile, left: OwnWords | undefined, unsaved = left) =>
+  left && unsaved && unsaved.startedFrom !== file.content
+    ? { ...unsaved, startedFrom: withoutOwn(left, unsaved.startedFrom) }
+    : unsaved;
+
 /**
  * Shows a file as it is on disk, or with the text that the author has not saved in it: in another
  * tab, or the last time. What an agent has just written over is such a text again.
@@ -60,7 +66,7 @@ export async function showDocument(projectId: string, file: OpenFile): Promise<v
   if (workspace().selectedProjectId !== projectId) return;
   // It may be this very file that the author is typing into.
   collectTyping();
-  const own = kept ?? overwrittenWords(projectId, file);
+  const own = waitingWords(file, overwrittenWords(projectId, file), kept);
   const { selectedFile, draftFileContent } =
     typedDraft(file.path) ??
     (own ? withOwn(file, own) : { selectedFile: file, draftFileContent: file.content });
@@ -145,11 +151,16 @@ async function offerOverwritten(projectId: string, path: string): Promise<void> 
   const kept = await keptDraft(projectId, file);
   collectTyping();
   // The author may have taken the agent's text while this was read.
-  const own = overwrittenWords(projectId, file);
-  // A text that is still being typed, or waits, holds the words; it is not saved over others.
-  const isTyped = workspace().selectedProjectId === projectId && typedDraft(path) !== undefined;
-  if (!own || isTyped || kept) return;
-  const draft = withOwn({ ...file, isJoined: true }, own);
+  const left = overwrittenWords(projectId, file);
+  const typed = workspace().selectedProjectId === projectId ? typedDraft(path) : undefined;
+  const opened = typed?.selectedFile;
+  const unsaved = opened ? { startedFrom: opened.content, text: typed.draftFileContent } : kept;
+  const own = waitingWords(file, left, unsaved);
+  if (!own || own === unsaved) return;
+  // What is being typed stays as it is: its author may be in the middle of a word.
+  const draft = opened
+    ? { selectedFile: { ...opened, content: own.startedFrom }, draftFileContent: own.text }
+    : withOwn({ ...file, isJoined: true }, own);
   const { selectedFile, draftFileContent } = draft;
   const isAsked = selectedFile?.content !== file.content;
   if (selectedFile && workspace().selectedProjectId === projectId) {

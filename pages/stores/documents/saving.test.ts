@@ -429,6 +429,33 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
   });
 
+  test('who writes on below is asked about those words also once the agent has ended, or another chapter was open', async () => {
+    const [saved, later] = ['雾从河心起来。船来了。\n灯。', '雾从河心起来。船来了。\n灯。\n钟响。'];
+    const turnAway = async () => {
+      await open('正文/第二章.md');
+      await quiet();
+    };
+    for (const [meanwhile, afterwards] of [
+      [quiet, quiet],
+      [turnAway, open],
+      [() => turnAway().then(() => open()), quiet],
+    ]) {
+      disk.set(CHAPTER, '雾从河心起来。\n灯。');
+      await loadFromDisk('雾渡', CHAPTER);
+      await whileAgentWorks('雾渡', async () => {
+        type(saved);
+        await saveDocument();
+        disk.set(CHAPTER, '天亮了。\n灯。');
+        await followDisk();
+        type(later);
+        await meanwhile?.();
+      });
+      await afterwards?.();
+      await followDisk();
+      expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: later });
+    }
+  });
+
   test('whoever takes that back has their words in the file, and no draft that hides what comes next', async () => {
     await write('雾浓。');
     disk.set(CHAPTER, '雾。\n船来了。');
