@@ -41,14 +41,15 @@ async function readIn(project: ProjectRecord, filePath: string): Promise<FileNew
   }
   const bytes = await readFile(path);
   const name = normalizeRelativePath(filePath);
-  const lacksSaved = await lacksUnread(project, name);
+  const leftOut = await lacksUnread(project, name);
   const file = {
     path: name,
     updatedAt: details.mtime.toISOString(),
     content: decodeDocument(bytes),
     ...((await leadsOutside(project, path)) && { isOutside: true }),
     ...(!isUtf8(bytes) && { isReadOnly: true }),
-    ...(lacksSaved !== undefined && { lacksSaved }),
+    ...(leftOut !== undefined && { lacksSaved: leftOut !== false }),
+    ...(typeof leftOut === 'string' && { writtenFrom: leftOut }),
   };
   return { stamp: hash('sha256', bytes), file };
 }

@@ -1,4 +1,5 @@
 import { diffIndices } from 'node-diff3';
+import { joinTexts } from '../../shared/joinTexts';
 
 /*
  * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
@@ -15,13 +16,20 @@ const linesOf = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
+/** Whether an agent has left out words unread, if possible with the saved text as it is without these. */
+export type LeftOut = boolean | string;
+
 /**
  * Follows what an agent has not read of the documents that are saved beside it, and tells in `leftOut` whether it has
  * left out words there unread.
  */
-export function followUnread(leftOut: Map<string, boolean>) {
+export function followUnread(leftOut: Map<string, LeftOut>) {
   /** By the documents, their lines. */
   const unread = new Map<string, ReadonlySet<string>>();
+  /** Those that it has read as a whole since they were last saved. */
+  const read = new Set<string>();
+  /** The last saved text of each, with and without what it has not read. */
+  const saved = new Map<string, { readonly text: string; readonly asRead?: string }>();
   /** Where anybody else has written since it last read the whole document. */
   const changed = new Set<string>();
   let said = '';
@@ -37,12 +45,17 @@ export function followUnread(leftOut: Map<string, boolean>) {
     },
     onRead(path: string): void {
       unread.set(path, new Set());
+      read.add(path);
       changed.delete(path);
     },
     onOthers: (path: string): void => void changed.add(path),
     isPartlyUnseen: (path: string): boolean => changed.has(path),
     onSaved(path: string, found: string, left: string): void {
       const lines = unread.get(path);
+      const last = saved.get(path);
+      const withoutUnread = () => last?.asRead && joinTexts(last.text, last.asRead, found);
+      const asRead = read.delete(path) ? found : withoutUnread();
+      saved.set(path, { text: left, asRead });
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
@@ -60,7 +73,7 @@ export function followUnread(leftOut: Map<string, boolean>) {
       const still = new Set(lines);
       for (const change of diffIndices(texts.at(-1) ?? [], now)) {
         if (!change.buffer1Content.some((line) => lines.has(line))) continue;
-        if (!change.buffer2Content.some(isMade)) leftOut.set(path, true);
+        if (!change.buffer2Content.some(isMade)) leftOut.set(path, saved.get(path)?.asRead ?? true);
         for (const line of change.buffer2Content) still.add(line);
       }
       unread.set(path, new Set(now.filter((line) => still.has(line))));

@@ -31,7 +31,7 @@ import {
   snapshotPath,
   snapshotProjectFiles,
 } from './snapshots';
-import { followUnread } from './unreadWords';
+import { followUnread, type LeftOut } from './unreadWords';
 
 /*
  * Who wrote a file, and when. The author, the agent's runs and other programs share a work's folder, and an undo takes
@@ -95,7 +95,7 @@ interface Watcher {
 interface Folder {
   readonly watchers: Set<Watcher>;
   /** The documents that were saved beside agents, and whether one of these has left out words there unread. */
-  readonly leftOut: Map<string, boolean>;
+  readonly leftOut: Map<string, LeftOut>;
   /** When each file was written, and how long it was, at the last look or in the first snapshot. */
   seen?: ReadonlyMap<string, string>;
 }

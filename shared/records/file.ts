@@ -30,6 +30,8 @@ export interface ProjectFileContent {
   readonly isReadOnly?: boolean;
   /** Whether an agent has left out what was saved there beside it, and it had not read. Unknown where nobody watched. */
   readonly lacksSaved?: boolean;
+  /** What was saved there, without the words that this agent had not read. */
+  readonly writtenFrom?: string;
 }
 
 /** A search ends with so many hits. */

@@ -384,6 +384,25 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
   },
 );
 
+test('what an agent had read is told with the words that it has left out unread', async () => {
+  await writeFile(chapter(), '雾。');
+  const run = begin();
+  const files = await follow(run);
+  const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
+  const half = '雾。\n\n她推开门，';
+  await writeProjectFile(project.id, PATH, half);
+  await onAnswered?.({ name: '', input: LOOK.arguments, answer: half, isRefused: false });
+  for (const more of ['走', '走了。']) await writeProjectFile(project.id, PATH, half + more);
+  await onCalls?.([command(`cat > ${PATH} <<EOF\n${half}\nEOF`)]);
+  await writeFile(chapter(), half);
+  await onAsked?.();
+  await end();
+  await files.end();
+  endRootRunWindow(run.id);
+  const told = { lacksSaved: true, writtenFrom: half };
+  expect(await readProjectFile(project.id, PATH)).toMatchObject(told);
+});
+
 test('runs that were killed with their host are told apart like those that ended', async () => {
   const [first = '', second = '', ended = '', helper = ''] = Array.from({ length: 4 }, randomUUID);
   const named = {

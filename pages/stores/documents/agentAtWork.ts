@@ -92,11 +92,17 @@ const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 /** What the author saved of a document while the agent worked, if its present text lacks a line of it. */
 export function overwrittenWords(
   projectId: string,
-  { path, content, lacksSaved = true }: Pick<ProjectFileContent, 'path' | 'content' | 'lacksSaved'>,
+  {
+    path,
+    content,
+    lacksSaved = true,
+    writtenFrom,
+  }: Pick<ProjectFileContent, 'path' | 'content' | 'lacksSaved' | 'writtenFrom'>,
 ): OwnWords | undefined {
   const own = watches.get(projectId)?.saves.get(path);
   if (!own || !lacksSaved) return undefined;
-  const before = new Set(linesOf(own.startedFrom));
+  const startedFrom = writtenFrom ?? own.startedFrom;
+  const before = new Set(linesOf(startedFrom));
   const isLost = (line: string) => !before.has(line) && !content.includes(line);
-  return linesOf(own.text).some(isLost) ? own : undefined;
+  return linesOf(own.text).some(isLost) ? { ...own, startedFrom } : undefined;
 }

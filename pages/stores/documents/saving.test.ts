@@ -34,7 +34,7 @@ vi.mock('../../bridge/bridge', () => {
         const content = disk.get(path);
         if (content === undefined) throw new Error(`找不到文件，它可能已被移走或删除：${path}`);
         const lacksSaved = !disk.has('knowing agent');
-        return { path, content, updatedAt: '', lacksSaved };
+        return { path, content, updatedAt: '', lacksSaved, writtenFrom: disk.get('read text') };
       },
       async revertFileChanges(_projectId: string, changes: readonly ProjectFileChange[]) {
         const asLeft = changes.filter(({ path, nextContent }) => disk.get(path) === nextContent);
@@ -454,6 +454,18 @@ describe('the agent writes a chapter anew that the author is working on', () => 
       await followDisk();
       expect(workspace()).toMatchObject({ pendingDiskFilePath: CHAPTER, draftFileContent: later });
     }
+  });
+
+  test('who goes on in a sentence that it has read half written finds that once', async () => {
+    disk.set('read text', '雾。\n他推开门，');
+    await whileAgentWorks('雾渡', async () => {
+      for (const text of ['雾。\n他推开门，', '雾。\n他推开门，走了。']) {
+        type(text);
+        await saveDocument();
+      }
+      disk.set(CHAPTER, '雾散。\n他推开门，');
+    });
+    expect(workspace().draftFileContent).toBe('雾散。\n他推开门，走了。');
   });
 
   test('whoever takes that back has their words in the file, and no draft that hides what comes next', async () => {
