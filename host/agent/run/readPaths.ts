@@ -6,7 +6,7 @@ import { describeWorkFiles } from '../../disk/workFiles';
 import { unwrapShellCommand } from './shellCommand';
 
 const READ_COMMANDS =
-  /^(?:get-content|gc|cat|type|head|tail|less|more|findstr|select-string|rg|sed)$/;
+  /^(?:get-content|gc|cat|nl|type|head|tail|less|more|findstr|select-string|rg|sed)$/;
 const PATH_OPTIONS = /^-(?:literal)?path$/i;
 
 /** Plainer than a shell: on Windows a backslash belongs to the path. */

@@ -338,6 +338,7 @@ test.each([
 
 const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
 const LOOK = command(`cat ${PATH}`);
+const LOOK_AT_LINES = command(`nl -ba ${PATH}`);
 const RENAME = command("sed -i 's/陆沉舟/陆渊/g' *.md");
 const WRITE = command(`cat > ${PATH} <<EOF\n雾。\n\n\\"陆沉舟\\"没有回头。\nEOF`);
 const CORRECT = {
@@ -348,6 +349,7 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
   ['names somebody otherwise', false, [RENAME, '沉舟', '渊']],
   ['corrects them', false, [CORRECT, '笑', '哭']],
   ['reads them, and writes the chapter anew', false, [LOOK, '', ''], [WRITE, '她笑了。', '']],
+  ['reads their lines, and does so', false, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
   ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
   [
     'does so after it has named somebody otherwise',
@@ -374,7 +376,8 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
       await onCalls?.([call]);
       await writeFile(chapter(), (await read()).replace(from, to));
       await onAsked?.();
-      const answer = call === LOOK ? await read() : '';
+      const lines = (await read()).split('\n').map((line, i) => `     ${i + 1}\t${line}`);
+      const answer = call === LOOK ? await read() : call === LOOK_AT_LINES ? lines.join('\n') : '';
       await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
     }
     await end();

@@ -109,9 +109,12 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const { toldUnseen = [] } = run.active;
     const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
     const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
+    // Many ask for a number before each line.
+    const shown = [answer, answer.replace(/^ *\d+\t/gm, '')];
     const whole = [...found].flatMap(([path, digest]) => {
       const text = digest?.text && Buffer.from(digest.text).toString().trim();
-      return text && answer.includes(text) ? { path, hash: digest.hash } : [];
+      const isWhole = text && shown.some((lines) => lines.includes(text));
+      return isWhole ? { path, hash: digest.hash } : [];
     });
     if (whole.length === 0) return;
     const paths = whole.map(({ path }) => path);
