@@ -157,6 +157,12 @@ test('undo takes back what the author typed beside the agent, and nothing that i
   await saved('雾散。\n船来。\n灯亮。');
   await area.press('Control+Shift+z');
   await saved('雾散。\n船来。\n灯亮。钟响。');
+  const choose = (action: string) =>
+    page.evaluate((name) => window.quenda?.executeAppMenuAction(name), action);
+  await choose('undo');
+  await saved('雾散。\n船来。\n灯亮。');
+  await choose('redo');
+  await saved('雾散。\n船来。\n灯亮。钟响。');
 });
 
 test('whoever writes in a plain text writes on when it is made Markdown', async () => {

@@ -99,13 +99,22 @@ export async function registerApplicationMenu(): Promise<void> {
   build();
 }
 
+/**
+ * The browser redoes only what it has undone itself, and asks no editor that has undone it in its place. So that is
+ * asked first.
+ */
+const LEFT_TO_BROWSER = `document.activeElement?.dispatchEvent(
+  new InputEvent('beforeinput', { inputType: 'historyRedo', bubbles: true, cancelable: true }),
+) !== false`;
+
 /** Runs one action of the pages' menu on the page that sent it. Unknown actions do nothing. */
 export function executeApplicationMenuAction(action: string, asking?: Page): void | Promise<void> {
   const page = asking ?? focusedPage();
   const window = page && desktop.BrowserWindow.fromWebContents(page);
   switch (action) {
-    case 'undo':
     case 'redo':
+      return page?.executeJavaScript(LEFT_TO_BROWSER).then((isLeft) => isLeft && page.redo());
+    case 'undo':
     case 'cut':
     case 'copy':
     case 'paste':
