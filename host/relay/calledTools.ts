@@ -17,15 +17,15 @@ function freeTextOf(args: string): string {
 
 /** A patch names its files in lines of their own; only a drive has a colon. */
 const NAMED = /^([ \t]*\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm;
-/** Where a disk takes A.md and a.md for one file, the agent program would write it anew and then remove it. */
-const MOVED_TO_ITSELF = /^([ \t]*\*\*\* Update File: (.+)\n)[ \t]*\*\*\* Move to: \2\n/gim;
+/** Such a file the agent program would write anew and then remove. */
+const MOVED_TO_ITSELF = /^([ \t]*\*\*\* Update File: (.+)\n)[ \t]*\*\*\* Move to: \2\n/gm;
+/** The same where a disk takes A.md and a.md for one file. */
+const MOVED_IN_ANY_CASE = new RegExp(MOVED_TO_ITSELF, 'gim');
 
 const forThisDisk = (patch: string): string =>
-  process.platform === 'linux'
-    ? patch
-    : patch
-        .replace(MOVED_TO_ITSELF, '$1')
-        .replace(NAMED, (_line, begin: string, path: string) => begin + possibleName(path));
+  patch
+    .replace(process.platform === 'linux' ? MOVED_TO_ITSELF : MOVED_IN_ANY_CASE, '$1')
+    .replace(NAMED, (_line, begin: string, path: string) => begin + possibleName(path));
 
 const plainName = (name: unknown) => `${name}`.replaceAll('-', '_');
 
