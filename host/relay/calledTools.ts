@@ -27,6 +27,23 @@ const forThisDisk = (patch: string): string =>
     .replace(process.platform === 'linux' ? MOVED_TO_ITSELF : MOVED_IN_ANY_CASE, '$1')
     .replace(NAMED, (_line, begin: string, path: string) => begin + possibleName(path));
 
+/**
+ * The shell of Chinese Windows takes a text without a mark of its encoding for GBK, and writes GBK. This setting
+ * against it puts such a mark at the beginning of all that a command writes.
+ */
+const IN_UTF8 = "$PSDefaultParameterValues['*:Encoding']='utf8'; ";
+
+/** A model that has to think of it forgets it, and pays for signs that nobody can read. */
+function forThisShell(args: string): string {
+  const call = process.platform === 'win32' ? parseJson(args) : undefined;
+  if (!isRecord(call) || typeof call.cmd !== 'string') return args;
+  // A patch the agent program carries out by itself, as long as nothing stands before it.
+  const isComplete = /\$PSDefaultParameterValues|\bapply_?patch\b/.test(call.cmd);
+  // Whoever asks for the newer shell gets this one where that is missing.
+  if (isComplete || !/pwsh|powershell|^$/i.test(rawTextOf(call.shell))) return args;
+  return JSON.stringify({ ...call, cmd: IN_UTF8 + call.cmd });
+}
+
 const plainName = (name: unknown) => `${name}`.replaceAll('-', '_');
 
 /**
@@ -59,7 +76,8 @@ function toItem(call: CalledTool, tools: readonly ToolDefinition[]): JsonRecord 
   }
   // The agent program drops empty arguments, and a tool refuses a call without any.
   const args = given.trim() ? given : '{}';
-  return { type: 'function_call', id: `fc_${call.id}`, ...common, arguments: args };
+  const meant = tool?.namespace ? args : forThisShell(args);
+  return { type: 'function_call', id: `fc_${call.id}`, ...common, arguments: meant };
 }
 
 /** Puts together the calls of an answer, which arrive in pieces. */

@@ -116,8 +116,8 @@ test.each([
   ['patch', '{"input":1}', { type: 'custom_tool_call', input: '{"input":1}' }],
   ['patch', '*** 补丁', { type: 'custom_tool_call', input: '*** 补丁' }],
   ['patch', '{"input":"***\n\t补丁"}', { type: 'custom_tool_call', input: '***\n\t补丁' }],
-  ['exec', '{\n"cmd":"\\"雾\\"\n"}', { arguments: '{\n"cmd":"\\"雾\\"\\n"}' }],
-  ['exec', '{"cmd":"雾\n', { arguments: '{"cmd":"雾\n' }],
+  ['exec', '{\n"a":"\\"雾\\"\n"}', { arguments: '{\n"a":"\\"雾\\"\\n"}' }],
+  ['exec', '{"a":"雾\n', { arguments: '{"a":"雾\n' }],
   ['exec', '', { type: 'function_call', arguments: '{}' }],
   ['write_page', '{}', { name: 'write-page', namespace: 'mcp' }],
   ['ask', '{}', { name: 'ask', namespace: 'mcp' }],
@@ -135,6 +135,16 @@ test.each([
 const NEW = '*** Add File: C:\\书\\第3章:谁在敲门?.md\n+她说: 谁?\n';
 const RENAMED = '*** Update File: EP1.md\n*** Move to: ep1.md\n@@\n+雾\n';
 
+async function callOn(system: string, name: string, args: string) {
+  const { platform } = process;
+  Object.defineProperty(process, 'platform', { value: system });
+  try {
+    return outputOf(await translate(arriving(called(0, 'c', name, args), ...END)));
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform });
+  }
+}
+
 test.each([
   ['linux', NEW, NEW],
   ['win32', NEW, '*** Add File: C:\\书\\第3章：谁在敲门？.md\n+她说: 谁?\n'],
@@ -142,14 +152,24 @@ test.each([
   ['linux', RENAMED.replace('ep1', 'EP1'), '*** Update File: EP1.md\n@@\n+雾\n'],
   ['darwin', RENAMED, '*** Update File: EP1.md\n@@\n+雾\n'],
 ])('on %s, a patch that would lose a text is mended', async (system, input, expected) => {
-  const { platform } = process;
-  Object.defineProperty(process, 'platform', { value: system });
-  try {
-    const events = await translate(arriving(called(0, 'c', 'patch', input), ...END));
-    expect(outputOf(events)).toMatchObject([{ input: expected }]);
-  } finally {
-    Object.defineProperty(process, 'platform', { value: platform });
-  }
+  expect(await callOn(system, 'patch', input)).toMatchObject([{ input: expected }]);
+});
+
+const READ = '{"cmd":"Get-Content 雾.md"}';
+const IN_CMD = '{"cmd":"type 雾.md","shell":"cmd"}';
+const IN_NEWER = '{"cmd":"Get-Content 雾.md","shell":"pwsh"}';
+const PATCH = '{"cmd":"apply_patch <<EOF\\n*** Begin Patch"}';
+const inUtf8 = (args: string) =>
+  args.replace('Get', "$PSDefaultParameterValues['*:Encoding']='utf8'; Get");
+
+test.each([
+  ['linux', READ, READ],
+  ['win32', READ, inUtf8(READ)],
+  ['win32', IN_NEWER, inUtf8(IN_NEWER)],
+  ['win32', IN_CMD, IN_CMD],
+  ['win32', PATCH, PATCH],
+])('on %s, %s reads UTF-8', async (system, args, expected) => {
+  expect(await callOn(system, 'exec', args)).toMatchObject([{ arguments: expected }]);
 });
 
 test('bytes may break anywhere: between frames, lines and the bytes of a character', async () => {

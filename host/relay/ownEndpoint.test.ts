@@ -109,12 +109,12 @@ test.each<[string, string, string | readonly string[]]>([
   ],
   [
     'gives several calls one place',
-    call(0, 'a', 'exec', '{"cmd":') +
+    call(0, 'a', 'exec', '{"a":') +
       call(0, null, undefined, '"mkdir 卷"}') +
-      call(0, 'b', 'exec', '{"cmd":') +
+      call(0, 'b', 'exec', '{"a":') +
       call(0, null, undefined, '"ls 卷"}') +
       END,
-    ['exec {"cmd":"mkdir 卷"}'],
+    ['exec {"a":"mkdir 卷"}'],
   ],
   [
     'calls several tools at once',

@@ -7,12 +7,8 @@ export type ModelConfig = Partial<DesktopAiAccess['modelConfig']>;
 const BASE_INSTRUCTIONS =
   'You are a writing assistant. Follow the provided writing instructions and save requested files in the workspace. Before a group of tool calls, give one short progress update in the user’s language, describing the next action or verified finding. Put this update in ordinary assistant text, not in reasoning. Do not expose internal deliberation, repeat the same update, or narrate every individual command. For a simple answer, respond directly.';
 
-/**
- * The shell of Chinese Windows takes a text without a mark of its encoding for GBK, and writes GBK. The
- * setting against it puts such a mark at the beginning of all that a command writes.
- */
 const WINDOWS_INSTRUCTIONS =
-  "Begin every shell command with `$PSDefaultParameterValues['*:Encoding']='utf8';`, because the files here are UTF-8 and PowerShell takes them for another encoding. Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command.";
+  'Change texts with apply_patch only, never with shell commands, which put a byte-order mark before what they write. Write `curl.exe` where you mean curl, since that name alone belongs to another command.';
 
 const DEFAULT_CONTEXT = 128_000;
 

@@ -133,11 +133,9 @@ test.each([
     '@echo off\r\n"%SystemRoot%\\System32\\chcp.com" 65001 >nul\r\nset ELECTRON_RUN_AS_NODE=1\r\n"C:\\Users\\林遥\\Ink loom.exe" %*\r\n',
   ],
   [
-    'the agent learns how its shell reads UTF-8',
+    'the agent learns what its shell does otherwise',
     instructionsOn('win32').replace(instructionsOn('linux'), ''),
-    expect.stringMatching(
-      /^ Begin every shell command with `\$PSDefaultParameterValues\['\*:Encoding'\]='utf8';`.*apply_patch only.*`curl\.exe`/,
-    ),
+    expect.stringMatching(/^ .*apply_patch only.*`curl\.exe`/),
   ],
   ['no other system hears of it', instructionsOn('darwin'), instructionsOn('linux')],
   [

@@ -1,7 +1,7 @@
 const SHELL = /(?:^|[/\\])(?:(?:ba|z|da)?sh|(?:pwsh|powershell)(?:\.exe)?)$/i;
 const OPTION = /^-(?:l?c|NoProfile|Command)$/i;
 
-/** Stands before every command that the agent gives to PowerShell, the second by our instructions. */
+/** Stands before every command that the agent gives to PowerShell, the second by the relay. */
 const ENCODING =
   /^(?:try \{ \[Console\]::OutputEncoding=.*\n)?(?:\s*\$PSDefaultParameterValues\['\*:Encoding'\] *= *['"]utf8['"];?\s*)?/;
 
