@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../shared/concurrency';
@@ -6,6 +6,7 @@ import { baseName } from '../../shared/paths';
 import type { FolderQuestion, ProjectRecord, ProjectScene } from '../../shared/records/project';
 import { newestFirst } from '../../shared/sorting';
 import { desktop } from '../desktop/port';
+import { readPlainFile } from '../disk/plainFile';
 import { isAway, reachFolder } from '../disk/reachFolder';
 import { findFolderMark, folderMark } from './folderMark';
 import { findOwner, type Kinship } from './folderOwner';
@@ -50,8 +51,8 @@ const stateOf = (own: string, chosen: string): Promise<Kinship<unknown>['own']> 
 
 /** How a folder is called, and how it was when a work was begun in it. On another disk it has lost its mark. */
 async function namesOf(folder: string): Promise<readonly (string | undefined)[]> {
-  const about = await readFile(join(folder, 'README.md'), 'utf8').catch(() => '');
-  return [baseName(folder), /^# (.+)/.exec(about)?.[1]];
+  const about = await readPlainFile(join(folder, 'README.md')).catch(() => '');
+  return [baseName(folder), /^# (.+)/.exec(`${about}`)?.[1]];
 }
 
 /** The works that may have lain in a folder, the last used first. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
@@ -161,6 +162,13 @@ describe('a chosen folder', () => {
     const again = await open(place('长夜二稿'));
     expect(again).toMatchObject({ name: '长夜将明', folderPath: place('长夜二稿') });
     expect(await readProject(project?.id ?? '')).toEqual(again);
+  });
+
+  test.skipIf(process.platform === 'win32')('opens, whatever a stranger left in it', async () => {
+    await mkdir(place('来稿'));
+    // Nobody ever writes to it.
+    execFileSync('mkfifo', [join(place('来稿'), 'README.md')]);
+    expect(await open(place('来稿'))).toMatchObject({ name: '来稿' });
   });
 
   test('brings along the works that were moved with it', async () => {
