@@ -377,7 +377,7 @@ function partsIn(tops: readonly Entry[]): ReadonlySet<string> {
 function withFacts({ role: own, text, part }: Card): ArchiveRole {
   const role = { ...(part && { kind: part }), ...own };
   const values = parseKeyValues(text).map(({ value }) => value);
-  const sentences = text.match(/^(?!\s*[#|])[^:：\n]+$/gm) ?? [];
+  const sentences = text.match(/^(?![^\S\n]*[#|])[^:：\n]+$/gm) ?? [];
   const facts = factsIn([role.title ?? '', ...values, ...sentences]);
   // A position alone may soon be that of somebody else.
   return facts && facts !== role.title ? { ...role, facts } : role;

@@ -84,11 +84,11 @@ type Part = Omit<PlotAct, 'id'>;
 
 /** "- 第一幕 接单（1-15）", "第一幕：接单" and "| 第一幕 | 接单 |" tell of one act. */
 const LINE =
-  /^[\s>|*+-]*(?:[0-9]+[.、)]\s*)?((?:[第幕][^\s：:|]+\s*[：:|])?[^：:|（(]*)(?:[（(][^（()）]*[）)])?[\s：:|]*(.*?)[\s|]*$/;
+  /^[\s>|*+-]*(?:[0-9]+[.、)]\s*)?((?:[第幕][^\s：:|]+\s*[：:|])?[^：:|（(]*)(?:[（(][^（()）]*[）)])?[\s：:|]*((?:.*[^\s|])?)[\s|]*$/;
 
 function partAt(line: string, source: ArchiveSource): Part {
   const [, title = '', note] = LINE.exec(line) ?? [];
-  return { title: title.replace(/\s*[：:|]\s*/, ' ').trim(), ...(note && { note }), source };
+  return { title: title.replace(/(?<!\s)\s*[：:|]\s*/, ' ').trim(), ...(note && { note }), source };
 }
 
 const partsBelow = ({ source, body = '', children }: HeadingNode): readonly Part[] => [

@@ -36,10 +36,13 @@ const namesAbove = ({ source }: WorldRule) =>
 /** Where several notes tell of a rule by one name, each bears that of its file or folder too: "纸人村 · 规则". */
 export function withOwnTitles(rules: readonly WorldRule[]): readonly WorldRule[] {
   const called = groupBy(rules, ({ title }) => title);
+  const above = rules.flatMap((rule) =>
+    [...new Set(namesAbove(rule))].map((name) => `${rule.title}\n${name}`),
+  );
+  const named = groupBy(above, String);
   return rules.map((rule) => {
-    const others = (called.get(rule.title) ?? []).filter((other) => other !== rule);
-    const names = new Set(others.flatMap(namesAbove));
-    const own = others.length > 0 && namesAbove(rule).find((name) => !names.has(name));
+    const isOwn = (name: string) => named.get(`${rule.title}\n${name}`)?.length === 1;
+    const own = called.get(rule.title)?.length !== 1 && namesAbove(rule).find(isOwn);
     return own && own !== rule.title ? { ...rule, title: `${own} · ${rule.title}` } : rule;
   });
 }

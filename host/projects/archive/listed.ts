@@ -19,8 +19,8 @@ import { classifyProjectFile, isOldDraft, REFERENCE_FOLDER } from '../../../shar
 // Authors move people, volumes and rules into lists and notes that feed no page, and name them in others all the time.
 // Who has lost the own place has moved if notes still tell the same, or name it more often than before.
 
-const MARKS = /^[\s#>*+-]*(?:[0-9]+(?:\.[0-9]+)*[.、\s]\s*)?|[\s#]+$/g;
-const MARKS_BEHIND = /[\s#]+$/;
+const MARKS = /^[\s#>*+-]*(?:[0-9]+(?:\.[0-9]+)*[.、\s]\s*)?|(?<![\s#])[\s#]+$/g;
+const MARKS_BEHIND = /(?<![\s#])[\s#]+$/;
 
 /** A place where notes name something. */
 export interface Place extends Told {
@@ -46,7 +46,7 @@ function listedIn(
     const names = new Set([text, begin, ...begin.split(/\s+/), inBrackets, value]);
     const meant = [...names].filter((name) => known.has(name));
     return meant.map((name) => {
-      const said = text.replace(name, '').replace(/^[\s\p{P}]+|[\s\p{P}]+$/gu, '');
+      const said = text.replace(name, '').replace(/^[\s\p{P}]+|(?<![\s\p{P}])[\s\p{P}]+$/gu, '');
       // "主角：沈砚" says no more of him than "沈砚".
       return { key: name, name, trait: isPart(said) ? '' : said, facts, source, isHeading };
     });
