@@ -39,6 +39,13 @@ test.each([
   expect(own.every((place) => place.startsWith(`${expected}`))).toBe(true);
 });
 
+test('no program is made that looks for its new versions over http', async () => {
+  vi.stubEnv('INKLOOM_UPDATE_FEED_URL', 'http://inkloom.cn/updates');
+  const { wrap } = await import('./wrap.mjs');
+  await expect(wrap('', join(tmpdir(), 'nowhere'), ['win32', 'x64'])).rejects.toThrow('https');
+  vi.unstubAllEnvs();
+});
+
 test('pages from another system fit the host of the same source, and of no other', () => {
   const root = mkdtempSync(join(tmpdir(), 'inkloom-contract-'));
   mkdirSync(join(root, 'bridge'));

@@ -28,6 +28,8 @@ const systems = {
 export async function wrap(root, folder, [platform, arch]) {
   const system = systems[platform];
   if (!system) throw new Error(`没有适用于 ${platform} 的安装包。`);
+  // Over http, whoever is in its author's network could put any program in the place of a new version.
+  if (!FEED.startsWith('https://')) throw new Error('INKLOOM_UPDATE_FEED_URL 必须是 https 地址。');
   const electron = join(root, 'node_modules', 'electron', 'package.json');
   const electronDist = process.env.INKLOOM_ELECTRON_DIST;
   // What is offered bears the same names for both kinds of Mac, and for both kinds of Windows.
