@@ -98,6 +98,11 @@ const texts: readonly (readonly [what: string, text: string, headings: readonly 
     ['第一章 山门', '第二章 初见'],
   ],
   [
+    'a line of signs that never ends',
+    `${chapters('第一章 山门')}\n${'-'.repeat(500_000)}\n${chapters('第二章 初见')}`,
+    ['第一章 山门', '第二章 初见'],
+  ],
+  [
     'volumes that begin again',
     chapters('第一卷 雾', '第一章 山门', '第二章 初见', '第二卷 灯', '第一章 下山', '第二章 入城'),
     ['第一章 山门', '第二章 初见', '第一章 下山', '第二章 入城'],

@@ -420,7 +420,7 @@ function readChapterHeading(text) {
 }
 
 function readHeading(text) {
-  if (SPECIAL.test(text) && !SENTENCE_END.test(text) && text.length <= 30) {
+  if (text.length <= 30 && SPECIAL.test(text) && !SENTENCE_END.test(text)) {
     return { kind: 'special', number: null, title: nameOf(text) };
   }
   if (!/[第卷]/.test(text)) return undefined;
