@@ -167,7 +167,7 @@ test('a work on another disk is found again when its author says that it is the 
 test('the arrows reach every conversation of a long list, and the row that has the focus keeps it', async () => {
   const { page, userData } = workbench;
   const id = await page.evaluate(async () => {
-    const work = await window.quenda?.createProject({ name: '长谈' });
+    const work = await window.quenda?.createProject({ name: '长谈：我在渡口守夜的那些年' });
     await window.quenda?.createConversation(work?.id ?? '', { title: '开头' });
     return work?.id ?? '';
   });
@@ -185,6 +185,10 @@ test('the arrows reach every conversation of a long list, and the row that has t
   await page.reload();
 
   const work = page.locator('.side-project', { hasText: '长谈' });
+  // Beside its buttons too, a long name begins with what it is known by.
+  await work.locator('.side-row').first().hover();
+  const beginning = await work.locator('.name > .cut').first().boundingBox();
+  expect(beginning?.width).toBeGreaterThan(40);
   await work.getByRole('button', { name: '展开显示' }).click();
   expect(await work.locator('.side-sub').count()).toBeLessThan(100);
   const focused = () => page.evaluate(() => document.activeElement?.textContent);

@@ -2,8 +2,9 @@ import { classes } from './classes';
 
 /** A folder with a longer name gives way first when the line gets narrow. */
 const SHORT_FOLDER = 4;
-/** So much of a name gives way last: the kind of the file, and （上） or （下）. */
-const KEPT_END = 8;
+/** Of a longer name so much gives way last: （上） or 第二部, and the kind of a file. */
+const SHORT_NAME = 8;
+const KEPT_END = /.{0,4}(?:\.\w+)?$/su;
 
 /**
  * A path or a title on one line, cut in the middle of its name: the number of a chapter stands before that,
@@ -18,8 +19,8 @@ export function PathName({
 }) {
   const nameAt = Math.max(0, path.lastIndexOf('/'));
   const folder = path.slice(0, nameAt);
-  const name = Array.from(path.slice(nameAt));
-  const cut = Math.max(0, name.length - KEPT_END);
+  const name = path.slice(nameAt);
+  const cut = name.length > SHORT_NAME ? name.search(KEPT_END) : 0;
   return (
     <span className={classes('name', className)} title={path}>
       {folder && (
@@ -27,8 +28,8 @@ export function PathName({
           {folder}
         </span>
       )}
-      {cut > 0 && <span className="cut">{name.slice(0, cut).join('')}</span>}
-      <span className="cut kept">{name.slice(cut).join('')}</span>
+      {cut > 0 && <span className="cut">{name.slice(0, cut)}</span>}
+      <span className="cut kept">{name.slice(cut)}</span>
     </span>
   );
 }
