@@ -1,11 +1,12 @@
 import { createServer } from 'node:http';
-import type { AddressInfo, Socket } from 'node:net';
+import { type AddressInfo, Socket } from 'node:net';
 import { text } from 'node:stream/consumers';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { postUpstream } from './upstream';
 
 test('a request is sent once, however soon its connection breaks, and never over an old one', async () => {
   const connections: Socket[] = [];
+  const looks = vi.spyOn(Socket.prototype, 'setKeepAlive');
   const server = createServer(({ socket }, response) => {
     connections.push(socket);
     if (connections.length === 2) socket.resetAndDestroy();
@@ -22,4 +23,6 @@ test('a request is sent once, however soon its connection breaks, and never over
   await expect(post()).rejects.toMatchObject({ code: 'ECONNRESET' });
   expect(await post()).toBe('好');
   expect(new Set(connections).size).toBe(3);
+  // A connection that is lost in silence is noticed, and one that a tunnel holds up is mostly kept.
+  expect(looks.mock.calls).toEqual(Array(3).fill([true, 120_000]));
 });

@@ -18,11 +18,20 @@ const plain = { request: http.request, agent: new http.Agent() };
 const secure = { request: https.request, agent: new https.Agent() };
 
 /**
+ * Networks drop a connection that is silent while a model thinks, and tell neither end of it: without a look now and then
+ * its run would wait for an answer that cannot come any more. Each look gives a connection up that is gone for ten seconds,
+ * as in a tunnel, with an answer that is paid for: there are no more of them than it takes to stay known to a network.
+ */
+const LOOK_MS = 120_000;
+
+/**
  * One POST, sent once. Not `fetch`, which gives up a model that thinks for five minutes before it speaks.
  * Redirects are not followed.
  */
 export const postUpstream: FetchUpstream = (address, { headers, body, signal }) =>
   new Promise((done, fail) => {
     const { request, agent } = address.startsWith('https:') ? secure : plain;
-    request(address, { method: 'POST', headers, signal, agent }, done).on('error', fail).end(body);
+    const post = request(address, { method: 'POST', headers, signal, agent }, done);
+    post.setSocketKeepAlive(true, LOOK_MS);
+    post.on('error', fail).end(body);
   });
