@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as pause } from 'node:timers/promises';
 import { isSilence } from '../../../shared/ownEndpoint/usualAnswer';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import { traceItemsOf } from '../../../shared/records/runEvent';
@@ -44,6 +45,9 @@ function saidSince({ events, active }: AgentRun, begin: number): string {
   return [...new Set([...told, textForAuthor(active.streamedAssistantText).trim()])].join('\n\n');
 }
 
+/** Three rounds in a row that come to nothing end a goal: a service that restarts would break them all within seconds. */
+const BREAK_MS = 60_000;
+
 /**
  * Lets the agent take one round of a goal. Five things break it off and must not end a whole night: one empty
  * answer, a connection that is lost, as by a machine that sleeps, a service that breaks down or has too much to do for
@@ -63,6 +67,11 @@ export async function takeRound(
     const isCut = errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
     if (!isSilence(error) && !isCut && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
+    if (isCut) {
+      const { signal } = run.active.stop;
+      await run.record({ type: 'warning', message: '模型服务中断了这一轮，先等一分钟。' });
+      await pause(BREAK_MS, undefined, { signal }).catch(() => {});
+    }
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
     };

@@ -56,12 +56,12 @@ vi.mock('../../modelGateway/modelGatewayService', () => ({
   resolveModelGatewayConfig: vi.fn(async () => ({ mode: 'managed' })),
 }));
 vi.mock('../codex/executeCodex');
-// Nobody waits a quarter of a minute for a service here.
+// Nobody waits long for a service here.
 vi.mock('node:timers/promises', async (load) => {
   const real = await load<typeof import('node:timers/promises')>();
-  const pause: typeof real.setTimeout = (ms, ...rest) =>
-    real.setTimeout(ms === 15_000 ? 0 : ms, ...rest);
-  return { ...real, setTimeout: pause };
+  const pause: typeof real.setTimeout = (ms = 0, ...rest) =>
+    real.setTimeout(ms < 15_000 ? ms : 0, ...rest);
+  return { ...real, setTimeout: vi.fn(pause) };
 });
 
 /** What the agent does in the next turns. */
@@ -699,6 +699,10 @@ describe('a run that ends well', () => {
     expect(
       events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
     ).toHaveLength(5);
+    // A service that restarts would else end the goal within seconds.
+    expect(vi.mocked(sleep).mock.calls.filter(([ms]) => ms === 60_000)).toHaveLength(2);
+    const notices = events?.flatMap((event) => (event.type === 'warning' ? event.message : []));
+    expect(notices?.filter((notice) => notice.endsWith('先等一分钟。'))).toHaveLength(2);
     const replies = (await readConversation(project.id, conversationId)).slice(-4);
     expect(replies.slice(0, 3).map((message) => message.content)).toEqual([
       '/goal',
