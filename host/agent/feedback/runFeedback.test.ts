@@ -48,6 +48,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
 
   const at = '2026-01-01T00:00:00Z';
   const events: RunEvent[] = [
+    { type: 'tool', at, name: 'exec', inputSummary: 'cat 第一章.md', outputSummary: '雾很大' },
     {
       type: 'tool',
       at,
@@ -72,7 +73,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
   const failed: ConversationMessage = { ...message('assistant', '失败了', 'r'), failure };
   const report = buildReport({ runId: 'r', conversationId: 'c' }, [asked, failed], events, []);
   expect(JSON.stringify(report)).not.toMatch(/雾很大|第一章/);
-  expect(report.events).toHaveLength(2);
+  expect(report.events).toHaveLength(3);
 });
 
 let project: ProjectRecord;

@@ -52,11 +52,11 @@ export function createSanitizer(localRoots: readonly string[]) {
     );
   };
 
-  /** Of what a tool printed only how it ended. */
-  const toolOutput = (output: string | undefined): unknown => {
+  /** Of what a tool printed only how it ended. A command prints the author's documents as they are. */
+  const toolOutput = (name: string, output: string | undefined): unknown => {
     if (!output) return output;
     const parsed = parseJson(output);
-    if (!isRecord(parsed)) return text(output);
+    if (!isRecord(parsed)) return name === 'exec' ? undefined : text(output);
     const { exitCode, durationMs, stderr, jsonTelemetry } = parsed;
     return value({ exitCode, durationMs, stderr, jsonTelemetry });
   };
@@ -84,8 +84,10 @@ export function createSanitizer(localRoots: readonly string[]) {
       }
       case 'warning':
         return [{ type, at, message: text(given.message) }];
-      case 'tool':
-        return [{ type, at, name: given.name, outputSummary: toolOutput(given.outputSummary) }];
+      case 'tool': {
+        const { name, outputSummary } = given;
+        return [{ type, at, name, outputSummary: toolOutput(name, outputSummary) }];
+      }
       case 'model-trace': {
         const items = given.items
           .filter(({ kind }) => ['tool-call', 'tool-result', 'task', 'status'].includes(kind))
