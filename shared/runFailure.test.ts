@@ -54,7 +54,9 @@ describe('what ended a run', () => {
     ['语言模型返回错误（429）：Rate limit reached', 'rate_limited', /^请求过于频繁/],
     ['语言模型返回错误（429）：You exceeded your current quota', 'rate_limited', /^语言模型的余额/],
     ['语言模型返回错误（402）：Insufficient Balance', 'run_failed', /^语言模型的余额/],
+    ['语言模型返回错误（429）：您的账户已欠费，请充值后重试。', 'rate_limited', /您的账户已欠费/],
     ['语言模型返回错误（401）：Invalid key', 'authentication_failed', /^语言模型不接受/],
+    ['语言模型返回错误（401）：该令牌额度已用尽', 'authentication_failed', /该令牌额度已用尽/],
     [
       'We’re currently experiencing high demand, which may cause temporary errors.',
       'run_failed',

@@ -137,14 +137,20 @@ export function classifyFailure(reason: string, stage: FailureStage): string {
 const ADVICE: readonly (readonly [RegExp, string])[] = [
   [/ENOSPC|no space left/i, '磁盘空间不足，请清理后重试；已写入的文件会保留。'],
   [/ai_forward_failed/, '无法连接 AI 服务，请检查网络后重试；已写入的文件会保留。'],
-  // Endpoints of the author's own say these in English.
+  // Endpoints of the author's own say these in English. A Chinese reason speaks for itself, such as 「该令牌额度已用尽」.
   [
     /返回错误（(?:402）|4.*(?:quota|balance))/i,
     '语言模型的余额或额度已用完，请充值或换一个 API Key；已写入的文件会保留。',
   ],
-  [/返回错误（401）/, '语言模型不接受这个 API Key，请检查后重新填写；已写入的文件会保留。'],
+  [
+    /返回错误（401）(?!.*[\u4e00-\u9fff])/,
+    '语言模型不接受这个 API Key，请检查后重新填写；已写入的文件会保留。',
+  ],
   // For these two the agent program has English words of its own, whatever the service says.
-  [/last status: 429|返回错误（429）/, '请求过于频繁，请稍后重试；已写入的文件会保留。'],
+  [
+    /last status: 429|返回错误（429）(?!.*[\u4e00-\u9fff])/,
+    '请求过于频繁，请稍后重试；已写入的文件会保留。',
+  ],
   [/experiencing high demand/, 'AI 服务暂时繁忙，请稍后重试；已写入的文件会保留。'],
   [
     /^spawn (?:\[local path\]|\S+ E[A-Z]+$)/,
