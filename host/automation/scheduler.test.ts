@@ -11,6 +11,7 @@ import {
 } from '../agent/activeRuns';
 import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
+import { everyPage } from '../channels';
 import { createConversation, readConversation } from '../projects/conversations';
 import { createProject } from '../projects/newProject';
 import { filesBefore } from '../projects/runRecords';
@@ -114,9 +115,15 @@ test('a rule that waits all day for another one says so', async () => {
 
 test('a rule whose run fails or whose conversation is gone is switched off with the reason', async () => {
   vi.mocked(startAgentRun).mockRejectedValueOnce(new Error('请先登录账号'));
+  // A page reads the rules when it is told of a change, and not again.
+  let read = only();
+  const telling = vi.spyOn(everyPage, 'send').mockImplementation(() => {
+    read = only();
+  });
   await make();
   await goTo('2026-03-05T09:00:00');
-  await vi.waitFor(async () => expect((await only())?.disabledReason).toBe('未登录'));
+  await vi.waitFor(async () => expect((await read)?.disabledReason).toBe('未登录'));
+  telling.mockRestore();
   await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
 });
 

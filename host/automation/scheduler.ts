@@ -167,13 +167,12 @@ const isPassing = (error: unknown): boolean =>
 async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
   const { projectId, conversationId } = schedule;
   const input = inputOf(schedule, runId);
-  try {
-    await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
-      startAgentRun(input, everyPage, { isCancelled, sentAt: null }),
-    );
-  } catch (error) {
-    if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
-  }
+  // Pages read the rules again once they hear that the run has ended, so by then its rule is switched off.
+  await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
+    startAgentRun(input, everyPage, { isCancelled, sentAt: null }).catch(async (error) => {
+      if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
+    }),
+  );
 }
 
 /** Starts what is due, and answers the rule as it stands afterwards. */
