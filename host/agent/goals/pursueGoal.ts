@@ -1,3 +1,4 @@
+import type { ProjectFileChange } from '../../../shared/records/file';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { throwIfCancelled } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
@@ -32,6 +33,10 @@ interface Pursued {
   readonly note?: string | undefined;
 }
 
+/** What was done to the work. A script that the agent mends in vain, and that is brought back, is none of it. */
+const progressOf = (changes: readonly ProjectFileChange[], { verifier_path }: GoalRecord): string =>
+  fingerprintOf(changes.filter(({ path }) => path !== verifier_path));
+
 /** The tries that are left after a round, by what it has made of the goal's files. */
 function triesAfter(
   tries: number,
@@ -60,7 +65,8 @@ async function settle(
   const rewritten = await findRewritten(project, goal, changes, before > 0);
   const { isRestored } = rewritten;
   const { goal: anew, verifier, refusal } = await freezeGoal(project, goal);
-  const hasWorked = changes.length > 0 && fingerprintOf(changes) !== goal.last_artifact_fingerprint;
+  const hasWorked =
+    changes.length > 0 && progressOf(changes, goal) !== goal.last_artifact_fingerprint;
   const tries = triesAfter(before, rewritten, block, hasWorked);
   if (before === 0 && tries === 0) {
     // The agent may have ticked off there what is done.
@@ -101,7 +107,7 @@ async function endRound(run: AgentRun, pursued: Pursued, turn: TurnResult, begin
     goal: settled,
     block,
     verifier,
-    artifactFingerprint: fingerprintOf(changes),
+    artifactFingerprint: progressOf(changes, settled),
     tokensUsed: 0,
     maxRounds: mostRounds(),
   });

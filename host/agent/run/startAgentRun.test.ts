@@ -1105,6 +1105,8 @@ describe('a run that ends well', () => {
     work = async () => {
       round += 1;
       await writeProjectFile(project.id, '我的稿子.md', '雾。'.repeat(round));
+      // Its host brings the script back each time.
+      await write('验收/verify.mjs', `// ${round}`);
       // One empty answer is no reason to wait until morning.
       if (round === 2) throw new Error(SILENCE);
       return '停笔。\n```inkloom-goal-round\n{"action":"pause","reason":"缺第三卷大纲。"}\n```';
