@@ -16,6 +16,8 @@ const linesOf = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean);
 
+const signsIn = (lines: readonly string[]): number => lines.join('').match(/\p{P}/gu)?.length ?? 0;
+
 /** Whether an agent has left out words unread, if possible with the saved text as it is without these. */
 export type LeftOut = boolean | string;
 
@@ -71,10 +73,14 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       const older = new Set(texts.flat());
       const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
       const still = new Set(lines);
-      for (const change of diffIndices(texts.at(-1) ?? [], now)) {
-        if (!change.buffer1Content.some((line) => lines.has(line))) continue;
-        if (!change.buffer2Content.some(isMade)) leftOut.set(path, saved.get(path)?.asRead ?? true);
-        for (const line of change.buffer2Content) still.add(line);
+      const changes = diffIndices(texts.at(-1) ?? [], now);
+      for (const { buffer1Content: were, buffer2Content: are } of changes) {
+        if (!were.some((line) => lines.has(line))) continue;
+        // Another name leaves all signs between the words. A command that was given an older copy lacks some.
+        if (!are.some(isMade) || signsIn(are) < signsIn(were)) {
+          leftOut.set(path, saved.get(path)?.asRead ?? true);
+        }
+        for (const line of are) still.add(line);
       }
       unread.set(path, new Set(now.filter((line) => still.has(line))));
     },

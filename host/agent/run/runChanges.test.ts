@@ -363,6 +363,11 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
     [command(`sed -i 3d ${PATH}`), '"陆沉舟"没有回头。她笑了。', ''],
   ],
   ['puts a copy back', true, [command(`cp /tmp/1.md ${PATH}`), '她笑了。', '']],
+  [
+    'names somebody otherwise in a copy, and puts that back',
+    true,
+    [command(`mv /tmp/1.md ${PATH}`), '沉舟"没有回头。她笑了。', '渊"没有回头。'],
+  ],
 ])(
   'words that its author saves beside an agent that %s are lost unread: %s',
   async (_, isLost, ...steps) => {
