@@ -1,3 +1,4 @@
+import { Converter } from 'opencc-js';
 import { expect, test } from 'vitest';
 import { defaultSceneDefinition } from '../../shared/scenes';
 import { inOrderOfNumerals } from '../../shared/sorting';
@@ -6,6 +7,7 @@ import { followFiles, parseByFile } from './chapters';
 import { buildProjectBinding, withoutCopies } from './documentsOfPages';
 import { parseByHeading } from './headings';
 import { parseKeyValues } from './keyValues';
+import { inOneWriting } from './oneWriting';
 import { parseCharacters, parseDramaCharacters, parsePeople } from './people';
 import { isPersonSection } from './personNames';
 import { toPlotVolumes } from './plotVolumes';
@@ -14,6 +16,7 @@ import { knowAgain } from './told';
 import { isMapOrHistoryRule, toWorldRules, withOwnTitles } from './worldRules';
 
 const lines = (...texts: string[]) => texts.join('\n');
+const inTraditional = Converter({ from: 'cn', to: 'tw' });
 
 test('headings form a tree; a note is the first line that tells something', () => {
   const text = lines(
@@ -63,6 +66,7 @@ test.each(['[', '#', '# ', '（', '\t', '*'])(
 test.each([
   ['设计库/宏观地理格局.md', true],
   ['设计库/地图/北境.md', true],
+  ['世界觀/編年史.md', true],
   ['01 世界/02 大事记.md', true],
   ['设计库/世界.md', false],
 ])('%s tells of the map or of history: %s', (file, expected) => {
@@ -118,7 +122,8 @@ test('a work in traditional writing is read like any other, and keeps its own', 
 
 test('what Taiwan and Hong Kong write above a part of a description is known', () => {
   const titles = `基本資訊 個人檔案 經歷 動機 慾望 恐懼 弱點 祕密 秘密 習慣 語言 說話 感情線 關鍵事件 轉折
-    執念 結局 年齡 性別 命運 優缺點 臺詞 台詞 隨身物 氣質 武功 過往`;
+    執念 結局 年齡 性別 命運 優缺點 臺詞 台詞 隨身物 氣質 武功 過往 種族 法寶 國籍 特徵
+    藝名 綽號 標籤`;
   expect(titles.split(/\s+/).filter((title) => !isPersonSection(title))).toEqual([]);
 });
 
@@ -631,18 +636,19 @@ test.each([
   ['# 人物\n## 青云门\n- 玄机子（白发）：爱酒\n- 薇拉（哑巴）', '人物.md', ['玄机子', '薇拉']],
   ['# 女主\n姓名：林晚\n# 男主：陈默', '人物.md', ['林晚', '陈默']],
   ['# 林晚\n- 赵无极、薇拉：旧友\n- 康伯、老吴：仇人', '人物/林晚.md', ['林晚']],
-])('the document %j of %s is about %j', (text, file, names) => {
+])('the document %j of %s is about %j, in traditional characters too', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
+  const read = parseCharacters(inTraditional(text), inTraditional(file));
+  expect(read.map(({ name }) => inOneWriting(name))).toEqual(names);
 });
 
-test.each([['- 汉斯：猎人，爱喝酒'], ['| 名字/代号 | 身份（公开） |\n|-|-|\n| 汉斯 | 猎人 |']])(
-  '%j tells the position',
-  (text) => {
-    expect(parseCharacters(`# 人物\n${text}`, '人物.md')).toMatchObject([
-      { name: '汉斯', title: '猎人' },
-    ]);
-  },
-);
+test.each([
+  ['- 汉斯：猎人，爱喝酒', '猎人'],
+  ['| 名字/代号 | 身份（公开） |\n|-|-|\n| 汉斯 | 猎人 |', '猎人'],
+  ['- 汉斯（法醫）：話少', '法醫'],
+])('%j tells the position', (text, title) => {
+  expect(parseCharacters(`# 人物\n${text}`, '人物.md')).toMatchObject([{ name: '汉斯', title }]);
+});
 
 test('the documents of a work tell together who somebody is', () => {
   const read = (texts: Readonly<Record<string, string>>) =>

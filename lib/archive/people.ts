@@ -193,7 +193,8 @@ const NOBODY: Reading = { own: [], below: [], isGroup: false };
 /** Nobody takes the name of such a person for the title of a section. */
 const isKnown = ({ isSure, role }: Card) => isSure || isUsualName(role.name);
 
-const isMemberList = ({ title }: Entry) => /(?:成员|名[单單录錄])$/.test(plainTitle(title));
+const MEMBER_LIST = inBothWritings(/(?:成员|名[单录])$/);
+const isMemberList = ({ title }: Entry) => MEMBER_LIST.test(plainTitle(title));
 
 /** The people in the lines of a list. Where one line is a part of a description, they all are. */
 function readLines(lines: readonly Entry[], isOfPeople: boolean): readonly Card[] {
