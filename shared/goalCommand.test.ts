@@ -7,11 +7,12 @@ test.each([
   ['/goal', { goOn: true }],
   ['继续', { goOn: true }],
   ['好，继续写吧！', { goOn: true }],
-  ['可以，那就繼續執行', { goOn: true }],
+  ['可以，那就繼續執行囉', { goOn: true }],
   ['开始执行', { begin: true }],
   ['可以，现在就开始吧。', { begin: true }],
   ['好，确认完成', { end: true }],
   ['好的，没问题。', { begin: true }],
+  ['好喔，開始吧', { begin: true }],
   ['OK', { begin: true }],
   // Authors have more words for it than any list: the agent understands them.
   ['可以，开始吧，我去睡了', {}],

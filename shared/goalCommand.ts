@@ -1,7 +1,7 @@
 import { simplified } from './simplified';
 
 /** Said beside a word that tells, these change nothing; a question mark or a 「不」 would. */
-const BESIDE = '那|就|现在|请|[嗯吧啦了啊呀哦的\\s，,、。.！!～~…]';
+const BESIDE = '那|就|现在|请|[嗯吧啦了啊呀哦喔囉的\\s，,、。.！!～~…]';
 const YES = '好|行|可以|没问题|同意|确认|ok';
 const WORK = '写|做|跑|执行|推进';
 
