@@ -74,11 +74,11 @@ test.each([
 });
 
 test('a page finds its folder in traditional writing too', () => {
-  const paths = ['大綱/總綱.md', '正文/第一章.md', '設計庫.md'];
+  const paths = ['劇情大綱/總綱.md', '正文/第一章.md', '設計庫.md'];
   const { settings, plot, manuscript } = buildProjectBinding(defaultSceneDefinition(), paths).pages;
   expect([settings, plot, manuscript].map((page) => page?.dirs[0])).toEqual([
     '设计库/',
-    '大綱/',
+    '劇情大綱/',
     '正文/',
   ]);
 });

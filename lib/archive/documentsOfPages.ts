@@ -11,7 +11,7 @@ const PAGE_NAMES: readonly (readonly [page: string, names: readonly string[]])[]
     'characters',
     ['人物库', '人物', '角色', '人物设定', '角色设定', '人设', '主角', '配角', '反派'],
   ],
-  ['plot', ['剧情库', '剧情', '大纲', '细纲', '卷纲']],
+  ['plot', ['剧情库', '剧情', '大纲', '剧情大纲', '细纲', '卷纲']],
   // 人物设定 tells of the people, though it ends as 力量设定 does: so what tells of the world comes last.
   ['settings', ['设计库', '设定', '世界观', '设定库', '世界观设定', '世界']],
   ['manuscript', ['正文', '章节', '稿件']],
