@@ -1,3 +1,4 @@
+import { inOneWriting } from '../../../lib/archive/oneWriting';
 import { readTitle } from '../../../lib/archive/ruleParts';
 import { thingsIn } from '../../../lib/archive/told';
 import { isRecord, type JsonRecord, listOf } from '../../../shared/jsonValues';
@@ -34,10 +35,12 @@ function callRows(page: JsonRecord, list: string, member: string, names: NewName
   return rows.length > 0 ? { ...page, [list]: rows.map(call) } : page;
 }
 
+const IN_BRACKETS = /(?<=\[)[^\]]{0,299}(?=\])/g;
+
 function callInPath(edit: unknown, page: RegExp, member: string, names: NewNames): unknown {
   if (!isRecord(edit) || !page.test(String(edit.path))) return edit;
   const value = edit.value ?? edit.fields;
-  const path = String(edit.path).replace(/(?<=\[)[^\]]{0,299}(?=\])/g, (name) => {
+  const path = String(edit.path).replace(IN_BRACKETS, (name) => {
     // Whoever is given the name expressly is somebody new.
     const isNew = isRecord(value) && value[member] === name;
     return (!isNew && names.get(name)) || name;
@@ -45,8 +48,23 @@ function callInPath(edit: unknown, page: RegExp, member: string, names: NewNames
   return { ...edit, path };
 }
 
+/** Many a model writes simplified characters whatever the work does, and means nobody else by them. */
+function inOwnLetters({ archive }: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate {
+  const { roles, rules } = thingsIn(archive);
+  const own = [...roles, ...rules].map(({ name }) => name);
+  const names = new Map(own.map((name) => [inOneWriting(name), name]));
+  for (const name of own) names.set(name, name);
+  if (names.size === new Set(own).size) return update;
+  const ownName = (name: string) => names.get(name) ?? name;
+  // The paths of edits name them too.
+  return JSON.parse(JSON.stringify(update), (_, value) =>
+    typeof value === 'string' ? ownName(value).replace(IN_BRACKETS, ownName) : value,
+  );
+}
+
 /** The update with the names that its rows have now. */
-export function callAsNow(domain: ProjectDomain, update: ArchiveUpdate): ArchiveUpdate {
+export function callAsNow(domain: ProjectDomain, given: ArchiveUpdate): ArchiveUpdate {
+  const update = inOwnLetters(domain, given);
   const people = newNames(domain, 'roles');
   const rules = newNames(domain, 'rules');
   if (people.size + rules.size === 0) return update;

@@ -201,6 +201,20 @@ test('an agent that renames one person and adds another has each of them once', 
   ]);
 });
 
+test('an agent that writes simplified characters means the people of a work in traditional ones', async () => {
+  await write({ '人物库/配角.md': '# 配角\n## 沈硯\n身份：船工\n## 蘇綰\n身份：醫生\n' });
+  await refreshProjectDomain(project.id);
+  const path = '/archive/characters/roles';
+  await edit(
+    { path: `${path}[沈砚]`, value: { name: '沈砚', relations: [{ target: '苏绾' }] } },
+    { path, op: 'append', value: { name: '苏绾', arc: '還債' } },
+  );
+  expect((await archive())?.characters?.roles).toMatchObject([
+    { name: '沈硯', relations: [{ target: '蘇綰' }] },
+    { name: '蘇綰', arc: '還債' },
+  ]);
+});
+
 test('several people whose documents get new names are who they were, with what is said of them now', async () => {
   const cast = async (people: Record<string, string>) => {
     await rm(join(project.folderPath, '人物库'), { recursive: true, force: true });
