@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { Converter } from 'opencc-js';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { AuditCheckKey } from '../../../shared/records/deconstructionAudit';
 import { anchorsIn } from './anchorRange';
@@ -62,7 +63,16 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('results that follow the templates have no flaw', async () => {
+test.each([
+  ['simplified', String],
+  ['traditional', Converter({ from: 'cn', to: 'tw' })],
+])('results in %s characters that follow the templates have no flaw', async (_, convert) => {
+  for (const path of await readdir(folder, { recursive: true })) {
+    if (path.endsWith('.md')) await change(path, convert);
+  }
+  await change('_meta/templates.json', (text) =>
+    text.replace(/"gaps":.*/, (gaps) => convert(gaps)),
+  );
   const report = await auditVersionDir(folder, TEMPLATES);
   expect(report.checks.flatMap(({ findings }) => findings)).toEqual([]);
   expect(report).toMatchObject({ status: 'pass', completion: 1, errorCount: 0, warnCount: 0 });

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inOneWriting } from '../../../lib/archive/oneWriting';
 import { isRecord, listOf, rawTextOf } from '../../../shared/jsonValues';
 import type { AuditFinding } from '../../../shared/records/deconstructionAudit';
 import { fileExists } from '../../disk/existence';
@@ -31,7 +32,7 @@ export interface OutputManifest {
 export interface Results {
   /** By character code, each relative to the folder. */
   readonly files: readonly string[];
-  /** The text of every Markdown file that can be read. */
+  /** The text of every Markdown file that can be read, in simplified characters as the templates are. */
   readonly texts: ReadonlyMap<string, string>;
   readonly flags: readonly BatchCompletionFlag[];
   /** What the agent has noted of the batches, in the order of their names. */
@@ -62,7 +63,8 @@ async function readManifest(folder: string): Promise<OutputManifest | undefined>
     gaps: listOf(value.gaps)
       .filter(isRecord)
       .map(({ targetFile, kind, section }) => ({
-        targetFile: normalPath(rawTextOf(targetFile)),
+        // Texts name it, and are read so.
+        targetFile: inOneWriting(normalPath(rawTextOf(targetFile))),
         kind: rawTextOf(kind).trim(),
         section: rawTextOf(section).trim(),
       })),
@@ -73,7 +75,7 @@ async function readTexts(folder: string, paths: readonly string[]): Promise<Map<
   const texts = new Map<string, string>();
   for (const path of paths.filter((name) => name.endsWith('.md'))) {
     const text = await readFile(join(folder, path), 'utf8').catch(() => undefined);
-    if (text !== undefined) texts.set(path, text.replaceAll('\r\n', '\n'));
+    if (text !== undefined) texts.set(path, inOneWriting(text.replaceAll('\r\n', '\n')));
   }
   return texts;
 }
