@@ -381,8 +381,8 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
       await onCalls?.([call]);
       await writeFile(chapter(), (await read()).replace(from, to));
       await onAsked?.();
-      const lines = (await read()).split('\n').map((line, i) => `     ${i + 1}\t${line}`);
-      const answer = call === LOOK ? await read() : call === LOOK_AT_LINES ? lines.join('\n') : '';
+      const lines = (await read()).split('\n').map((line, i) => `     ${i + 1}\t${line}\r\n`);
+      const answer = call === LOOK ? await read() : call === LOOK_AT_LINES ? lines.join('') : '';
       await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
     }
     await end();

@@ -26,6 +26,8 @@ const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
 const tail = (text: string) => text.slice(-MAX_OUTPUT);
 
+const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
+
 function describeTool(item: ToolItem): { readonly name: string; readonly summary: string } {
   switch (item.type) {
     case 'command_execution':
@@ -109,11 +111,12 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const { toldUnseen = [] } = run.active;
     const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
     const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
-    // Many ask for a number before each line.
-    const shown = [answer, answer.replace(/^ *\d+\t/gm, '')];
+    // The shell of Windows ends each line in its own way, and many ask for a number before it.
+    const lines = withPlainEnds(answer);
+    const shown = [lines, lines.replace(/^ *\d+\t/gm, '')];
     const whole = [...found].flatMap(([path, digest]) => {
-      const text = digest?.text && Buffer.from(digest.text).toString().trim();
-      const isWhole = text && shown.some((lines) => lines.includes(text));
+      const text = digest?.text && withPlainEnds(Buffer.from(digest.text).toString()).trim();
+      const isWhole = text && shown.some((one) => one.includes(text));
       return isWhole ? { path, hash: digest.hash } : [];
     });
     if (whole.length === 0) return;
