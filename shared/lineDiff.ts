@@ -9,8 +9,9 @@ export interface DiffLine {
 /** Above this size of the table only lines that stand once in either text are matched at first. */
 const diffCellLimit = 2_000_000;
 
-/** An editor of Windows ends lines with one character more, which changes no word. */
-export const linesOf = (text = ''): string[] => (text === '' ? [] : text.split(/\r?\n/));
+/** Editors of Windows end lines with one character more, and put one before the text: these change no word. */
+export const linesOf = (text = ''): string[] =>
+  text === '' ? [] : text.replace(/^\uFEFF/, '').split(/\r?\n/);
 
 const unchanged = (lines: readonly string[], oldOffset: number, newOffset: number): DiffLine[] =>
   lines.map((content, i) => ({

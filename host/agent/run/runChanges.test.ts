@@ -336,6 +336,22 @@ test.each([
   expect(await read()).toBe(left);
 });
 
+test('an agent finds the first line of a text from Windows, and an undo brings back each byte', async () => {
+  await writeFile(chapter(), '\uFEFF# 渡\r\n雾');
+  const run = begin();
+  const files = await follow(run);
+  await patch(run, '', async () => {
+    const text = await read();
+    expect(text.startsWith('# 渡')).toBe(true);
+    await writeFile(chapter(), text.replace('渡', '渡口'));
+  });
+  const { changes } = await findChanges(run, files);
+  await files.end();
+  endRootRunWindow(run.id);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read()).toBe('\uFEFF# 渡\r\n雾');
+});
+
 const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
 const LOOK = command(`cat ${PATH}`);
 const LOOK_AT_LINES = command(`nl -ba ${PATH}`);

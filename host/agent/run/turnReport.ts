@@ -8,6 +8,7 @@ import { changeSteps, unreadBy } from '../../workspace/whoWrote';
 import type { ThreadEvent, ThreadItem } from '../codex/codexProgram';
 import { textForAuthor } from '../textForAuthor';
 import { type AgentRun, rootRunOf } from './agentRun';
+import { dropMarks } from './dropMarks';
 import { existingProjectReadPaths, onlyReads, reachOf, readCommandPaths } from './readPaths';
 import { unwrapShellCommand } from './shellCommand';
 
@@ -243,11 +244,12 @@ export function createTurnReport(run: AgentRun, mark: string) {
       tellAnswer(mark + answerId, text);
     },
     onAsked: () => endStep(),
-    onCalls: (calls) => {
+    onCalls: async (calls) => {
       const said = calls.map((call) => call.input ?? parseJson(rawTextOf(call.arguments)));
       unreadBy(project.id, root)?.onCalls(JSON.stringify(said));
       const reach = reachOf(calls, project.folderPath);
-      return changeSteps(project, root, (steps) => steps.set(mark, reach));
+      await changeSteps(project, root, (steps) => steps.set(mark, reach));
+      await dropMarks(project, reach);
     },
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
