@@ -149,10 +149,15 @@ async function fileNow(projectId: string, path: string): Promise<OpenFile> {
 async function offerOverwritten(projectId: string, path: string): Promise<void> {
   const file = await fileNow(projectId, path);
   const kept = await keptDraft(projectId, file);
-  collectTyping();
+  const isComposing = collectTyping();
   // The author may have taken the agent's text while this was read.
   const left = overwrittenWords(projectId, file);
-  const typed = workspace().selectedProjectId === projectId ? typedDraft(path) : undefined;
+  // A word that is half typed would go with the text around it: both texts join once it is there.
+  const isTyped = (tab: Draft) => isComposing || hasUnsavedDraft(tab);
+  const typed =
+    workspace().selectedProjectId === projectId
+      ? drafts().find((tab) => tab.selectedFile?.path === path && isTyped(tab))
+      : undefined;
   const opened = typed?.selectedFile;
   const unsaved = opened ? { startedFrom: opened.content, text: typed.draftFileContent } : kept;
   const own = waitingWords(file, left, unsaved);
@@ -165,7 +170,8 @@ async function offerOverwritten(projectId: string, path: string): Promise<void> 
   const isAsked = selectedFile?.content !== file.content;
   if (selectedFile && workspace().selectedProjectId === projectId) {
     workspace().reloadOpenFile(selectedFile, draftFileContent);
-    if (isShown(projectId, path)) workspace().setPendingDiskFilePath(isAsked ? path : null);
+    if (isShown(projectId, path))
+      workspace().setPendingDiskFilePath(isAsked && !isComposing ? path : null);
   }
   await keepDraft(projectId, draft).catch((error) => tellUnsaved(path, error));
   // Where it is not open, nobody else saves it.

@@ -456,6 +456,23 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     }
   });
 
+  test('a word that is half typed when the agent ends stays in the page, and both texts join once it is there', async () => {
+    let stop = () => {};
+    await whileAgentWorks('雾渡', async () => {
+      type('雾。\n船来了。');
+      await saveDocument();
+      disk.set(CHAPTER, '天亮。\n雾。');
+      stop = reportsTyping(() => true);
+    });
+    stop();
+    expect(workspace()).toMatchObject({
+      pendingDiskFilePath: null,
+      draftFileContent: '雾。\n船来了。',
+    });
+    await followDisk();
+    expect(workspace().draftFileContent).toBe('天亮。\n雾。\n船来了。');
+  });
+
   test('who goes on in a sentence that it has read half written finds that once', async () => {
     disk.set('read text', '雾。\n他推开门，');
     await whileAgentWorks('雾渡', async () => {
