@@ -430,7 +430,7 @@ describe('the agent writes a chapter anew that the author is working on', () => 
   });
 
   test('who writes on below is asked about those words also once the agent has ended, or another chapter was open', async () => {
-    const [saved, later] = ['雾从河心起来。船来了。\n灯。', '雾从河心起来。船来了。\n灯。\n钟响。'];
+    const [saved, later] = ['船来了。\n灯。', '船来了。\n灯。\n钟响。'];
     const turnAway = async () => {
       await open('正文/第二章.md');
       await quiet();
@@ -670,6 +670,20 @@ test.each([
     both: '雾从河心起来。\n\n他听见钟声，\n\n船靠岸了。\n\n天亮。\n',
   },
   {
+    where: 'the paragraph beside',
+    before: '雾从河心起来。\n\n船靠岸了。灯灭。',
+    own: '雾从河心起来。\n\n船靠岸了。灯灭。他听见钟声。\n\n谁也没有动，',
+    others: '雾从河心起来。\n\n天亮。林川走了。',
+    both: '雾从河心起来。\n\n天亮。林川走了。他听见钟声。\n\n谁也没有动，',
+  },
+  {
+    where: 'a sentence below an empty line',
+    before: '钟声停了。\n\n林川推开门。',
+    own: '钟声停了。船来了。\n\n\n林川推开门。',
+    others: '钟停了。\n\n陆渊推开门。',
+    both: '钟停了。船来了。\n\n陆渊推开门。',
+  },
+  {
     where: 'the sentence that was saved half written',
     before: '钟声停了。林川推开门，',
     own: '钟声停了。林川推开门，走进院子。',
@@ -682,6 +696,13 @@ test.each([
     own: '雾浓。船来。天亮。\n灯。\n钟。',
     others: '雾浓。船来。\n灯。\n钟响。',
     both: '雾浓。船来。天亮。\n灯。\n钟响。',
+  },
+  {
+    where: 'the same way',
+    before: '雾浓。',
+    own: '天亮。船来了。',
+    others: '天亮。船来了。',
+    both: '天亮。船来了。',
   },
   {
     where: 'the next row of a table',
@@ -707,7 +728,9 @@ test.each([
 const fog = '雾从河心慢慢地起来。';
 test.each([
   ['what two add in one place', `${fog}\n船。\n灯。\n钟。`, `${fog}\n桥。\n灯。\n钟。`],
+  ['what both hold already', `${fog}\n灯。\n钟。\n船。`, `${fog}\n灯。\n鼓。\n船。`],
   ['what two move elsewhere', `灯。\n${fog}\n钟。`, `灯。\n钟。\n${fog}`],
+  ['what one adds to a paragraph that the other deletes', `${fog}船来。\n灯。\n钟。`, '灯。\n钟。'],
   [
     'a chapter that takes the place of the open one',
     `${fog}\n灯。\n钟。\n船。`,
