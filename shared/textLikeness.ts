@@ -20,7 +20,7 @@ const lengthOf = (pieces: readonly string[]) => pieces.join('').length;
  * Whether one text has become the other: a chapter that gets another number also gets another title, and where
  * somebody is called otherwise, hardly a line stays as it was.
  */
-export function isMostlyIn(text: string, other: string): boolean {
+export function isMostlyIn(text = '', other = ''): boolean {
   const [pieces, there] = [piecesOf(text), new Set(piecesOf(other))];
   if (pieces.length === 0) return text.trim() !== '' && other.includes(text.trim());
   return lengthOf(pieces.filter((piece) => there.has(piece))) * 2 > lengthOf(pieces);

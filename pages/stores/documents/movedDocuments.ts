@@ -29,15 +29,6 @@ const waitingDrafts = async (projectId: string): Promise<readonly Draft[]> =>
 const filesOf = (some: readonly Draft[]): readonly OpenFile[] =>
   some.flatMap(({ selectedFile }) => selectedFile ?? []);
 
-const textsOf = (changes: readonly Change[]) =>
-  changes.flatMap(({ path, action, nextContent: content }) =>
-    action === 'delete' || content === undefined ? [] : [{ path, content }],
-  );
-
-/** Whether another text stands in a file now: what was there before is gone from it, if there was anything. */
-const isOther = ({ previousContent: before = '', nextContent: after = '' }: Change) =>
-  !isMostlyIn(before, after);
-
 /**
  * The moves that bring no two texts of the author's together. Of two, the one that lost its file waits where
  * it is until its author puts it back.
@@ -97,63 +88,72 @@ export async function moveAll(
   }
 }
 
+const textsOf = (changes: readonly Change[]): readonly PresentText[] =>
+  changes.flatMap(({ path, nextContent: content }) =>
+    content === undefined ? [] : { path, content },
+  );
+
+/** Whether another text stands in a file now: what was there before is gone from it, if there was anything. */
+const isOther = (file: Change) => !isMostlyIn(file.previousContent, file.nextContent);
+
+/**
+ * The other file in which a document goes on, known again by most of what it `shows`. Where the agent has
+ *
+ *   deleted 1.md, or put another chapter there    it is the file that says now what 1.md said
+ *   written 1.md anew, and put a copy beside it   there is none
+ *   divided 1.md                                  it is the part in which its author's own words have their place
+ */
+function placeNow(path: string, shows: string, own: OwnWords, changes: readonly Change[]) {
+  const change = changes.findLast((one) => one.path === path);
+  // Of a divided chapter, its author may already write on in what is left there.
+  const isLeft = isMostlyIn(shows, change?.nextContent);
+  if (isLeft || !isAway(path, changes)) return partWith(path, own, textsOf(changes));
+  // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
+  const before = change?.previousContent ?? '';
+  const document = { path, content: isMostlyIn(shows, before) ? before : shows };
+  const taken = changes.filter((one) => one.action === 'modify' && isOther(one));
+  return placeOf(document, textsOf(taken)) ?? placeOf(document, textsOf(changes));
+}
+
+/** Whether a document has gone from its file: another one has come there, or it has a new place itself. */
+function isAway(path: string, changes: readonly Change[]): boolean {
+  const own = changes.findLast((change) => change.path === path);
+  if (own?.action !== 'modify' || !isOther(own)) return own?.action === 'delete';
+  const { previousContent: before, nextContent: now } = own;
+  const hasComeHere = (other: Change) =>
+    other.path !== path && isMostlyIn(other.previousContent, now);
+  const isCopy = (other: Change) => other.action === 'create' && other.nextContent === before;
+  const hasItNow = (other: Change) => isOther(other) && isMostlyIn(before, other.nextContent);
+  return changes.some((other) => hasComeHere(other) || (hasItNow(other) && !isCopy(other)));
+}
+
+/** The other part of a divided chapter, if its author's own words have their place there alone. A copy is no part. */
+function partWith(path: string, { startedFrom, text }: OwnWords, texts: readonly PresentText[]) {
+  const isPart = ({ content }: PresentText) => isMostlyIn(content, startedFrom);
+  const hasPlace = (part: PresentText) => joinTexts(startedFrom, text, part.content) !== undefined;
+  const rest = texts.find((part) => part.path === path);
+  if (!rest || !isPart(rest) || hasPlace(rest)) return undefined;
+  const isCopy = ({ content }: PresentText) => isMostlyIn(rest.content, content);
+  return texts.find((part) => isPart(part) && !isCopy(part) && hasPlace(part))?.path;
+}
+
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
-  const texts = textsOf(changes);
-  const taken = textsOf(changes.filter((change) => change.action === 'modify' && isOther(change)));
-  // What was written anew is still the same document, also with a copy beside it. Another one that came here has sent it
-  // away, and it has gone where it took a place itself or got another title.
-  const isAway = (path: string) => {
-    const own = changes.findLast((change) => change.path === path);
-    if (own?.action !== 'modify') return own?.action === 'delete';
-    const { previousContent: before = '', nextContent: after = '' } = own;
-    const cameHere = ({ path: other, previousContent = '' }: Change) =>
-      other !== path && isMostlyIn(previousContent, after);
-    const wentThere = (change: Change) =>
-      isOther(change) &&
-      isMostlyIn(before, change.nextContent ?? '') &&
-      (change.action === 'modify' || change.nextContent !== before);
-    return isOther(own) && changes.some((change) => cameHere(change) || wentThere(change));
-  };
-  // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
-  const asLeft = (file: OpenFile): OpenFile => {
-    const { previousContent = '' } = changes.findLast(({ path }) => path === file.path) ?? {};
-    return isMostlyIn(file.content, previousContent) ? { ...file, content: previousContent } : file;
-  };
-  // Where a chapter was divided, unsaved words go on in the part that has their place. A copy has all of it.
-  const partWith = (path: string, { startedFrom, text }: OwnWords) => {
-    const isPart = ({ content }: PresentText) => isMostlyIn(content, startedFrom);
-    const hasPlace = ({ content }: PresentText) =>
-      joinTexts(startedFrom, text, content) !== undefined;
-    const first = texts.find((part) => part.path === path);
-    if (!first || !isPart(first) || hasPlace(first)) return undefined;
-    const isCopy = ({ content }: PresentText) => isMostlyIn(first.content, content);
-    return texts.find((part) => isPart(part) && !isCopy(part) && hasPlace(part))?.path;
-  };
-  // Of a divided chapter, its author may already write on in what is left there.
-  const isLeft = ({ path, content }: OpenFile) =>
-    isMostlyIn(content, changes.findLast((change) => change.path === path)?.nextContent ?? '');
-  const placeNow = (file: OpenFile, own: OwnWords) =>
-    isAway(file.path) && !isLeft(file)
-      ? (placeOf(asLeft(file), taken) ?? placeOf(asLeft(file), texts))
-      : partWith(file.path, own);
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
-  for (const path of pathsSavedMeanwhile(projectId).filter(isAway)) {
-    const isElsewhere = texts.some((text) => !overwrittenWords(projectId, { ...text, path }));
-    if (isElsewhere) forgetSaves(projectId, path);
+  for (const path of pathsSavedMeanwhile(projectId)) {
+    const isIn = (text: PresentText) => !overwrittenWords(projectId, { ...text, path });
+    if (isAway(path, changes) && textsOf(changes).some(isIn)) forgetSaves(projectId, path);
   }
-  const saves = moveSaves(projectId, (path, own) => placeNow({ path, content: own.text }, own));
+  const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
   if (workspace().selectedProjectId !== projectId) return;
   const documents = [...drafts(), ...(await waitingDrafts(projectId))];
-  await moveAll(
-    projectId,
-    documents.flatMap((draft) => {
-      const { selectedFile: file, draftFileContent: text } = draft;
-      if (!file) return [];
-      const to = placeNow(file, { startedFrom: file.content, text });
-      return [[file, to ?? (hasUnsavedDraft(draft) ? undefined : saves.get(file.path))]];
-    }),
-  );
+  const found = documents.flatMap((draft) => {
+    const { selectedFile: file, draftFileContent: text } = draft;
+    if (!file) return [];
+    const to = placeNow(file.path, file.content, { startedFrom: file.content, text }, changes);
+    return [[file, to ?? (hasUnsavedDraft(draft) ? undefined : saves.get(file.path))] as const];
+  });
+  await moveAll(projectId, found);
 }
 
 /** Authors rename and move their chapters in other programs, with these open here. */
