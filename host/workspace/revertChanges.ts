@@ -53,9 +53,18 @@ async function hashOf(path: string): Promise<string | undefined> {
   return (await snapshotFiles({ folderPath: dirname(path) }, [name])).get(name)?.hash;
 }
 
-/** To make a change again is to take back what took it back. */
-const turned = <T extends ProjectFileChange>(change: T): T =>
-  takenBack({ ...change, previousContent: textBefore(change), diff: undefined });
+/** Changes to one file that are taken back as one. */
+interface JoinedChange extends ProjectFileChange {
+  readonly ids: readonly string[];
+  /** It is an undo itself: to take it back makes the change again. */
+  readonly isUndo?: boolean;
+}
+
+/** What takes a change back, as a change that can be taken back in turn. */
+const turned = (change: JoinedChange): JoinedChange => ({
+  ...takenBack({ ...change, previousContent: textBefore(change), diff: undefined }),
+  isUndo: !change.isUndo,
+});
 
 /** What stood there before a change; none without a file, or where nobody knows any more. */
 async function contentBefore(projectId: string, change: ProjectFileChange) {
@@ -71,29 +80,24 @@ const isAsLeft = async (file: string, { nextContent, nextHash }: ProjectFileChan
     ? (await hashOf(file)) === nextHash
     : (await readCurrentTextIfPresent(file)) === nextContent;
 
-/** Why a change cannot be taken back. One that is made `again` has been turned. */
-async function refuse(
-  file: string,
-  change: ProjectFileChange,
-  content: Buffer | undefined,
-  isAgain: boolean,
-): Promise<string | undefined> {
-  const { action, nextContent, nextHash } = change;
-  const since = isAgain ? '撤销' : '本轮';
+/** Why a change cannot be taken back. */
+async function refuse(file: string, change: JoinedChange, content: Buffer | undefined) {
+  const { action, nextContent, nextHash, isUndo } = change;
+  const since = isUndo ? '撤销' : '本轮';
   if (action !== 'create' && content === undefined) {
-    return isAgain ? '缺少可重新应用的目标内容。' : '缺少可回滚的文本快照。';
+    return isUndo ? '缺少可重新应用的目标内容。' : '缺少可回滚的文本快照。';
   }
   const isThere = await fileExists(file);
   if (action === 'delete') {
-    const isFree = !isThere || (isAgain && (await readCurrentTextIfPresent(file)) === `${content}`);
+    const isFree = !isThere || (isUndo && (await readCurrentTextIfPresent(file)) === `${content}`);
     return isFree ? undefined : `文件已在${since}之后重新创建，已跳过。`;
   }
   if ((nextContent ?? nextHash) === undefined) {
     // What an older record cannot tell counts as unchanged.
-    if (!isAgain) return undefined;
+    if (!isUndo) return undefined;
     return action === 'create' ? '缺少可重新应用的文本快照。' : '缺少可校验的撤销后内容。';
   }
-  const isGone = isAgain && action === 'create' && !isThere;
+  const isGone = isUndo && action === 'create' && !isThere;
   const isFree = isGone || (await isAsLeft(file, change));
   return isFree ? undefined : `文件已在${since}之后被修改，已跳过。`;
 }
@@ -102,11 +106,6 @@ const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已�
 
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
   one && other ? one.equals(other) : one === other;
-
-/** Changes to one file that go back, or come again, as one. */
-interface JoinedChange extends ProjectFileChange {
-  readonly ids: readonly string[];
-}
 
 /** Makes one change of two to a file, between which somebody else has written in other lines. */
 function joinChanges(changes: readonly ProjectFileChange[]): JoinedChange[] {
@@ -123,28 +122,27 @@ function joinChanges(changes: readonly ProjectFileChange[]): JoinedChange[] {
   return joined.reverse();
 }
 
-/** The last change of each path, which is the one that counts, from the last path to the first. */
-function lastChanges(changes: readonly JoinedChange[]): Map<string, JoinedChange> {
+/** The last change of each path, which is the one that counts, in the order in which they are taken back. */
+function lastChanges(changes: readonly JoinedChange[]): ReadonlyMap<string, JoinedChange> {
   const last = new Map<string, JoinedChange>();
   for (const change of changes.toReversed()) {
     const path = normalizeRelativePath(change.path);
     if (path && !last.has(path)) last.set(path, change);
   }
-  return last;
+  // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
+  // changed the case of its name would otherwise stand in its own way and be gone in the end.
+  const writes = ({ action }: ProjectFileChange) => Number(action !== 'create');
+  return new Map([...last].sort(([, a], [, b]) => writes(a) - writes(b)));
 }
 
 /** Whether a file is as an undo has left it, and a turned change could make it again. */
-async function isReverted(
-  projectId: string,
-  path: string,
-  again: ProjectFileChange,
-): Promise<boolean> {
+async function isReverted(projectId: string, path: string, again: JoinedChange): Promise<boolean> {
   // Where a disk takes A.md and a.md for one file, it is there by both names, and bears one.
   const real = await realpath(path).catch(() => path);
   if (real !== path && real.toLowerCase() === path.toLowerCase()) return again.action === 'delete';
   const content = await contentBefore(projectId, again);
   if (again.action === 'delete' && (await isFolder(path))) return content !== undefined;
-  return !(await refuse(path, again, content, true)) && isAsLeft(path, again);
+  return !(await refuse(path, again, content)) && isAsLeft(path, again);
 }
 
 /** Tells from the files themselves which changes have been taken back, by their ids. */
@@ -164,17 +162,12 @@ export async function listRevertedChanges(
 }
 
 /** Takes a change back; answers whether that was still to be done. */
-async function restoreFile(
-  project: ProjectRecord,
-  change: ProjectFileChange,
-  isMoved: boolean,
-  isAgain: boolean,
-): Promise<boolean> {
+async function restoreFile(project: ProjectRecord, change: JoinedChange, isMoved = false) {
   const file = await resolveWritablePath(project, change.path);
   const content = await contentBefore(project.id, change);
   if (content !== undefined) await clearEmptyFolder(file);
   const found = await readFile(file).catch(() => undefined);
-  const reason = await refuse(file, change, content, isAgain);
+  const reason = await refuse(file, change, content);
   if (reason) throw new Error(reason);
   // Somebody has taken it on from here: it would come to stand in a second place.
   if (isMoved && !found && content === undefined) throw new Error(MOVED_TOGETHER);
@@ -205,19 +198,14 @@ async function isLost(project: ProjectRecord, change: ProjectFileChange): Promis
  * What was moved together. Of long texts only those count that cannot come back: what was taken out of a novel must
  * stay when its author has written on in the rest.
  */
-async function groupChanges(
-  project: ProjectRecord,
-  changes: readonly JoinedChange[],
-  isAgain: boolean,
-) {
-  const read = async (change: ProjectFileChange): Promise<LongTexts> => {
+async function groupChanges(project: ProjectRecord, changes: readonly JoinedChange[]) {
+  const read = async (change: JoinedChange): Promise<LongTexts> => {
     if (!isEditableTextPath(change.path)) return {};
     const file = await resolveProjectPath(project, change.path);
     // As the run has made it.
-    const first = isAgain ? turned(change) : change;
+    const first = change.isUndo ? turned(change) : change;
     const old = textBefore(first) === undefined && (await contentBefore(project.id, first));
-    const isRefused = async () =>
-      refuse(file, change, await contentBefore(project.id, change), isAgain);
+    const isRefused = async () => refuse(file, change, await contentBefore(project.id, change));
     // The record holds no chapter of an old editor either, short as it is.
     const counts = old && (old.length <= MAX_KEPT_BYTES || (await isRefused().catch(() => true)));
     // One side alone would look like all that there was.
@@ -226,64 +214,72 @@ async function groupChanges(
     const made = isMade && (await readIfPresent(file));
     const before = counts ? (told?.before ?? decodeDocument(old)) : undefined;
     const after = made ? decodeDocument(made) : told?.after;
-    return isAgain ? { before: after, after: before } : { before, after };
+    return change.isUndo ? { before: after, after: before } : { before, after };
   };
   const texts = await mapWithConcurrency(changes, 8, (change) => read(change).catch(() => ({})));
   return groupMoves(changes, texts);
 }
 
-/**
- * Takes changes back, or makes them again once they have been turned. The last change of a path counts, and a file that
- * the author has touched since is left alone, with all that was moved together with it.
- */
-async function restore(projectId: string, changes: readonly JoinedChange[], isAgain = false) {
-  const project = await requireProject(projectId);
+/** Brings a chapter back that no file holds any more, say as its author has deleted the one that it was moved to. */
+const bringBack = (project: ProjectRecord, change: JoinedChange): Promise<boolean> =>
+  changingDocuments(project.id, async () => {
+    if (!(await isLost(project, change))) return false;
+    // Its place has to be free, as after a deletion.
+    return restoreFile(project, { ...change, action: 'delete' });
+  }).catch(() => false);
+
+/** Takes back file by file. `halfDone` is what had been taken back before another one of its group had to stay. */
+async function restoreEach(project: ProjectRecord, changes: readonly JoinedChange[]) {
   const last = lastChanges(changes);
-  const groups = await groupChanges(project, changes, isAgain);
+  const groups = await groupChanges(project, changes);
   // Where the author has written into what the first of two changes left, that one stays.
   const counted = new Set(last.values());
-  const held = new Set(changes.filter((one) => !counted.has(one)).map((one) => groups.get(one)));
-  const isHeld = (change: ProjectFileChange) => held.has(groups.get(change));
-  const rewritten: JoinedChange[] = [];
-  /** Why a file was left alone; nothing, where it was not. */
-  const outcome = new Map<string, string | undefined>();
-
-  // What goes away goes first. Where a disk takes A.md and a.md for one file, a document that only
-  // changed the case of its name would otherwise stand in its own way and be gone in the end.
-  const writes = ({ action }: ProjectFileChange) => Number(action !== 'create');
-  for (const [path, change] of [...last].sort(([, a], [, b]) => writes(a) - writes(b))) {
+  const earlier = changes.filter((change) => !counted.has(change));
+  /** The groups of which something has to stay, and so all of it. */
+  const held = new Set(earlier.map((change) => groups.get(change)));
+  const isHeld = (change: JoinedChange) => held.has(groups.get(change));
+  const restored: JoinedChange[] = [];
+  const reasons = new Map<string, string>();
+  for (const [path, change] of last) {
     try {
       if (isHeld(change)) throw new Error(MOVED_TOGETHER);
       const isMoved = (groups.get(change)?.length ?? 0) > 1;
-      const isNew = await changingDocuments(projectId, () =>
-        restoreFile(project, change, isMoved, isAgain),
-      );
-      if (isNew) rewritten.push(change);
-      outcome.set(path, undefined);
+      const restoring = () => restoreFile(project, change, isMoved);
+      if (await changingDocuments(project.id, restoring)) restored.push(change);
     } catch (error) {
       held.add(groups.get(change));
-      outcome.set(path, messageOf(explainRefusal(error)));
+      reasons.set(path, messageOf(explainRefusal(error)));
     }
   }
-  const halfDone = rewritten.filter(isHeld);
+  return { last, reasons, halfDone: restored.filter(isHeld) };
+}
+
+/**
+ * Takes changes back. A file that its author has touched since stays, with all that was moved together with it: no text
+ * may come to stand in two files, or in none. Say an agent has swapped two chapters, and the author has written on in
+ * the first since:
+ *
+ *   2.md   gets back its old text, which now stands in both
+ *   1.md   has to stay, or the author's words would be gone
+ *   2.md   has to stay as well: what was just done to it is taken back in turn
+ */
+async function restore(projectId: string, changes: readonly JoinedChange[]) {
+  const project = await requireProject(projectId);
+  const { last, reasons, halfDone } = await restoreEach(project, changes);
   if (halfDone.length > 0) {
-    const { done } = await restore(projectId, halfDone.map(turned), !isAgain);
-    for (const path of done) outcome.set(path, MOVED_TOGETHER);
+    // These are fewer each time: one that had to stay is not among them.
+    const { done } = await restore(projectId, halfDone.map(turned));
+    for (const path of done) reasons.set(path, MOVED_TOGETHER);
   }
   for (const [path, change] of last) {
-    if (outcome.get(path) !== MOVED_TOGETHER) continue;
-    // Should no file hold it any more, what was moved comes back into its place if that is free.
-    const bringBack = async () =>
-      (await isLost(project, change)) &&
-      restoreFile(project, { ...change, action: 'delete' }, false, isAgain);
-    const isBack = await changingDocuments(projectId, bringBack).catch(() => false);
-    if (isBack) outcome.set(path, undefined);
+    const isHeld = reasons.get(path) === MOVED_TOGETHER;
+    if (isHeld && (await bringBack(project, change))) reasons.delete(path);
   }
-
-  const done = [...outcome].flatMap(([path, reason]) => (reason === undefined ? [path] : []));
+  const done = [...last.keys()].filter((path) => !reasons.has(path));
   // Those first that hold the others up.
-  const skipped = [...outcome]
-    .flatMap(([path, reason]) => (reason ? [{ path, reason }] : []))
+  const skipped = [...last.keys()]
+    .map((path) => ({ path, reason: reasons.get(path) ?? '' }))
+    .filter(({ reason }) => reason !== '')
     .sort((a, b) => Number(a.reason === MOVED_TOGETHER) - Number(b.reason === MOVED_TOGETHER));
   const changeIds = done.flatMap((path) => last.get(path)?.ids ?? []);
   if (done.length > 0) await touchProject(projectId);
@@ -302,6 +298,6 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes).map(turned), true);
+  const { done, ...rest } = await restore(projectId, joinChanges(changes).map(turned));
   return { applied: done, ...rest };
 }
