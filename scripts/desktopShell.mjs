@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { findOnPath } from '../host/desktop/chromium/findOnPath.mjs';
 import { run } from './run.mjs';
 
@@ -63,7 +64,15 @@ async function installBrowser() {
   // Another installation may be at work, and the network may falter.
   const patience = ['-qq', '-o', 'DPkg::Lock::Timeout=600', '-o', 'Acquire::Retries=5'];
   const packages = ['--no-install-recommends', 'chromium', 'fonts-noto-cjk'];
-  await run('apt-get', [...patience, 'update'], { env, stdio });
+  // Most systems look for new packages when they start, and apt-get doesn't wait for the end of that.
+  for (let tries = 1; tries <= 12; tries++) {
+    const hasLists = await run('apt-get', [...patience, 'update'], { env, stdio }).then(
+      () => true,
+      () => false,
+    );
+    if (hasLists) break;
+    await pause(5000);
+  }
   await run('apt-get', [...patience, 'install', '-y', ...packages], { env, stdio });
   const browser = findBrowser();
   if (!browser) throw new Error('chromium 没有安装成功。');
