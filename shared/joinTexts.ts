@@ -16,8 +16,11 @@ import { TELLING_LENGTH } from './textLikeness';
  * and the author is asked.
  */
 
-/** A break belongs to what follows it: breaks are everywhere, and nothing is found by them. */
-const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？])/;
+/**
+ * A break belongs to what follows it: breaks are everywhere, and nothing is found by them. The mark that ends a speech
+ * belongs to the sentence before it. A straight one may begin a speech as well: nothing is divided there.
+ */
+const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）]*)(?![”’」』）"])/;
 
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
 
@@ -129,10 +132,16 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   return others.slice(0, place) + own.slice(head, own.length - tail) + others.slice(place);
 }
 
+/** Whether a text has all sentences of another at its beginning. A word that is half typed is none of them. */
+const goesOn = (text: string, from: string): boolean => {
+  const sentences = sentencesIn(text);
+  return sentencesIn(from).every((sentence, i) => sentence === sentences[i]);
+};
+
 /** What two have added behind one sentence. */
 function joinAdded(own: string, others: string, isEnd: boolean): string | undefined {
-  if (own.includes(others)) return own;
-  if (others.includes(own)) return others;
+  if (others === '' || goesOn(own, others)) return own;
+  if (own === '' || goesOn(others, own)) return others;
   // What goes on in a paragraph comes before the next. At the end, the author's words stay where they are being written.
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
   const [first, next] = isBelow ? [others, own] : [own, others];
@@ -150,8 +159,7 @@ function joinPlaces(own: readonly Place[], others: readonly Place[]): string | u
     const other = others[i];
     if (!other) return undefined;
     // Where both have done the same, one may have gone on from it.
-    const isShared =
-      is === other.is && (added.startsWith(other.added) || other.added.startsWith(added));
+    const isShared = is === other.is && (goesOn(added, other.added) || goesOn(other.added, added));
     const hasPlace = isPlaced(added, others, i) && isPlaced(other.added, own, i);
     if (!isShared && !hasPlace) return undefined;
     const sentence = joinSentence(was, is, other.is);

@@ -665,9 +665,9 @@ test.each([
   {
     where: 'new paragraphs at the same end',
     before: '雾从河心起来。\n',
-    own: '雾从河心起来。\n\n他听见钟声，\n',
-    others: '雾从河心起来。\n\n船靠岸了。\n\n天亮。\n',
-    both: '雾从河心起来。\n\n他听见钟声，\n\n船靠岸了。\n\n天亮。\n',
+    own: '雾从河心起来。\n\n他听\n',
+    others: '雾从河心起来。\n\n船靠岸了。\n\n他听见钟声。\n',
+    both: '雾从河心起来。\n\n他听\n\n船靠岸了。\n\n他听见钟声。\n',
   },
   {
     where: 'the paragraph beside',
@@ -675,6 +675,13 @@ test.each([
     own: '雾从河心起来。\n\n船靠岸了。灯灭。他听见钟声。\n\n谁也没有动，',
     others: '雾从河心起来。\n\n天亮。林川走了。',
     both: '雾从河心起来。\n\n天亮。林川走了。他听见钟声。\n\n谁也没有动，',
+  },
+  {
+    where: 'a line of speech',
+    before: '雾从河心起来。\n\n“走吧。”',
+    own: '雾从河心起来。\n\n“走吧。”他说。\n\n“等等我。”',
+    others: '雾从河心起来。\n\n他点点头。',
+    both: '雾从河心起来。\n\n他点点头。他说。\n\n“等等我。”',
   },
   {
     where: 'a sentence below an empty line',
