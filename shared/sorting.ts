@@ -7,14 +7,14 @@ export const byCodeUnits = (left: string, right: string): number =>
 
 /** 上卷 and 中册, and 上, 中 and 下 where a word ends: 决战（中）. By their letters 中 would come behind 下. */
 const PART = /([上中下])(?:(?=([卷部册篇集])(?!\p{L}))|(?![\p{L}\p{N}]))/gu;
-/** 第三卷 is 卷三, but 第三卷轴 is none. */
-const VOLUME = new RegExp(`第\\s*(${NUMERAL})\\s*卷(?!轴)`, 'g');
+/** 第三卷 is 卷三, but 第三卷轴 is none. The title behind it may begin with a number too: 第三卷九州. */
+const VOLUME = new RegExp(`第\\s*(${NUMERAL})\\s*卷(?!轴)(?=(${NUMERAL}?))`, 'g');
 
 /** One way to write what authors write in several: 上卷 is 卷一, as 第一卷 is, and 决战（中） is 决战（二）. */
 export const spelledAlike = (name: string): string =>
   simplified(name)
     .replace(PART, (_, part, unit) => (unit ? '第' : '') + '一二三'.charAt('上中下'.indexOf(part)))
-    .replace(VOLUME, '卷$1');
+    .replace(VOLUME, (_, number, title) => `卷${number}${title && ' '}`);
 
 /** A number that counts something, as in 第三十章, 卷三, 番外三 and （三）: that of 三国 does not. */
 const COUNTING = new RegExp(
