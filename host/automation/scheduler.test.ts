@@ -12,6 +12,7 @@ import {
 import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { everyPage } from '../channels';
+import { writeJsonFileAtomically } from '../disk/jsonFiles';
 import { createConversation, readConversation } from '../projects/conversations';
 import { createProject } from '../projects/newProject';
 import { filesBefore } from '../projects/runRecords';
@@ -20,6 +21,10 @@ import { writeProjectFile } from '../workspace/projectFiles';
 import { automationHandlers, startAutomationScheduler, stopAutomationScheduler } from './scheduler';
 
 vi.mock('../agent/run/startAgentRun', () => ({ startAgentRun: vi.fn(async () => ({})) }));
+vi.mock('../disk/jsonFiles', async (load) => {
+  const real = await load<typeof import('../disk/jsonFiles')>();
+  return { ...real, writeJsonFileAtomically: vi.fn(real.writeJsonFileAtomically) };
+});
 vi.mock('../auth/authService', () => ({ firstDesktopAuthState: async () => ({}) }));
 
 let project: ProjectRecord;
@@ -84,6 +89,17 @@ test('a rule runs once a day at its minute, also after a night asleep and a rest
   expect(startAgentRun).toHaveBeenCalledTimes(1);
   await goTo('2026-03-06T11:20:00');
   expect(startAgentRun).toHaveBeenCalledTimes(2);
+});
+
+test('a rule begins once it is noted that it does, and not anew where another program held its file', async () => {
+  await make();
+  await settle();
+  vi.mocked(writeJsonFileAtomically).mockRejectedValueOnce(new Error('EPERM'));
+  await goTo('2026-03-05T09:00:00');
+  expect(startAgentRun).not.toHaveBeenCalled();
+  await goTo('2026-03-05T09:01:00');
+  await goTo('2026-03-05T09:02:00');
+  expect(startAgentRun).toHaveBeenCalledTimes(1);
 });
 
 test('a rule waits for what its author has sent, however many days that takes', async () => {

@@ -164,19 +164,28 @@ const isPassing = (error: unknown): boolean =>
   CONNECTION_LOST.includes(classifyFailure(messageOf(error), 'unknown')) ||
   (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
 
-async function carryOut(schedule: AutomationSchedule, runId: string): Promise<void> {
+async function carryOut(
+  schedule: AutomationSchedule,
+  runId: string,
+  noted: Promise<unknown>,
+): Promise<void> {
   const { projectId, conversationId } = schedule;
   const input = inputOf(schedule, runId);
   // Pages read the rules again once they hear that the run has ended, so by then its rule is switched off.
-  await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
-    startAgentRun(input, everyPage, { isCancelled, sentAt: null }).catch(async (error) => {
+  await runWithoutPage({ runId, projectId, conversationId }, async (isCancelled) => {
+    // A run of which nothing is known would come again as soon as it is over, and be paid for each time.
+    await noted;
+    await startAgentRun(input, everyPage, { isCancelled, sentAt: null }).catch(async (error) => {
       if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
-    }),
-  );
+    });
+  });
 }
 
-/** Starts what is due, and answers the rule as it stands afterwards. */
-async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {
+/** Starts what is due once that is noted, and answers the rule as it stands afterwards. */
+async function fire(
+  schedule: AutomationSchedule,
+  noted: Promise<unknown>,
+): Promise<AutomationSchedule> {
   const time = now();
   const attempt = { ...schedule, lastAttemptOn: time.day, updatedAt: time.at };
   const { missing } = await findTarget(schedule.projectId, schedule.conversationId);
@@ -187,7 +196,7 @@ async function fire(schedule: AutomationSchedule): Promise<AutomationSchedule> {
   // What its author has sent may take days, and the rule has not failed for it.
   if ([...activeAgentRuns.values()].some(isHere)) return schedule;
   const runId = randomUUID();
-  void carryOut(schedule, runId).catch((error) => warn('automation.run', error));
+  void carryOut(schedule, runId, noted).catch((error) => warn('automation.run', error));
   return { ...attempt, lastFiredOn: time.day, lastRunId: runId };
 }
 
@@ -195,24 +204,29 @@ const warn = (message: string, error: unknown) =>
   note({ scope: 'automation', level: 'warn', message, data: { reason: String(error) } });
 
 /** Answers the rule as it stands after a look at it. */
-async function follow(schedule: AutomationSchedule): Promise<AutomationSchedule> {
+async function follow(
+  schedule: AutomationSchedule,
+  noted: Promise<unknown>,
+): Promise<AutomationSchedule> {
   const time = now();
   const step = dueStep(schedule, time);
   if (step === 'wait') return schedule;
   if (step === 'give up') return disabledSchedule(schedule, '当天未排上', time);
-  return fire(schedule).catch((error) => {
+  return fire(schedule, noted).catch((error) => {
     warn('automation.fire', error);
     return { ...schedule, lastAttemptOn: time.day };
   });
 }
 
-const tick = () =>
-  changeSchedules(async (schedules) => {
+function tick(): Promise<unknown> {
+  const noted: Promise<unknown> = changeSchedules(async (schedules) => {
     const after: AutomationSchedule[] = [];
     // One after another: a rule that starts holds back the next one of its work.
-    for (const schedule of schedules) after.push(await follow(schedule));
+    for (const schedule of schedules) after.push(await follow(schedule, noted));
     return after;
   });
+  return noted;
+}
 
 let timer: ReturnType<typeof setInterval> | undefined;
 
