@@ -16,6 +16,7 @@ const BRIDGE = '桥是昨天夜里断的，断口平得像刀切过一样。';
 test.each([
   ['another chapter has come there', BRIDGE, `# 第053章\n\n${SHIP}`, '正文/第053章.md'],
   ['it was written anew', BRIDGE, '火从盐仓的北角烧起来。', undefined],
+  ['it was written anew beside a copy', BRIDGE, `# 第052章\n\n${SHIP}`, undefined],
   ['it was written further', `${SHIP}\n\n${BRIDGE}`, SHIP, undefined],
 ])('who keeps their words where %s is asked only about another one', async (_, here, next, to) => {
   files.set('正文/第052章.md', here).set('正文/第053章.md', next);

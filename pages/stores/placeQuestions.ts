@@ -3,7 +3,7 @@ import { tellingLines } from '../../shared/textLikeness';
 import { bridge } from '../bridge/bridge';
 import type { ConfirmRequest } from './dialogRequest';
 import { moveAll } from './documents/movedDocuments';
-import { isReplaced } from './documents/whereabouts';
+import { isCopyOf, isReplaced } from './documents/whereabouts';
 import type { OpenFile } from './rightPanelTabs';
 
 // What an author is asked about a document that is not in its place.
@@ -22,7 +22,11 @@ async function findSentAway(projectId: string, file: OpenFile) {
   const [line] = [...tellingLines(file.content)].sort((one, other) => other.length - one.length);
   if (!line || !(await isReplaced(projectId, file))) return undefined;
   const hits = await bridge.searchFiles(projectId, line);
-  return hits.find(({ path }) => path !== file.path)?.path;
+  const places = new Set(hits.map(({ path }) => path));
+  places.delete(file.path);
+  const read = (path: string) => bridge.readFile(projectId, path).catch(() => undefined);
+  const texts = await Promise.all([...places].map(read));
+  return texts.find((text) => text && !isCopyOf(text.content, file.content))?.path;
 }
 
 /** Where chapters have other numbers by now, the author's words would take the place of another one. */

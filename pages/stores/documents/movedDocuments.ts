@@ -14,7 +14,14 @@ import { draftOf, forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
 import { drafts, leftDrafts, typedDraft } from './openDocument';
 import { collectTyping } from './typing';
-import { findMoved, lastPlaces, type PresentText, placeOf, rememberPlaces } from './whereabouts';
+import {
+  findMoved,
+  isCopyOf,
+  lastPlaces,
+  type PresentText,
+  placeOf,
+  rememberPlaces,
+} from './whereabouts';
 
 type Change = Pick<ProjectFileChange, 'action' | 'path' | 'previousContent' | 'nextContent'>;
 
@@ -122,7 +129,8 @@ function isAway(path: string, changes: readonly Change[]): boolean {
   const { previousContent: before, nextContent: now } = own;
   const hasComeHere = (other: Change) =>
     other.path !== path && isMostlyIn(other.previousContent, now);
-  const isCopy = (other: Change) => other.action === 'create' && other.nextContent === before;
+  const isCopy = (other: Change) =>
+    other.action === 'create' && isCopyOf(other.nextContent, before);
   const hasItNow = (other: Change) => isOther(other) && isMostlyIn(before, other.nextContent);
   return changes.some((other) => hasComeHere(other) || (hasItNow(other) && !isCopy(other)));
 }

@@ -912,7 +912,8 @@ test('where a new chapter takes the number of the open one, unsaved words go on 
   const anew = {
     action: 'modify',
     path: CHAPTER,
-    previousContent: before,
+    // Its author has written on since it was copied.
+    previousContent: `${before}钟响了。`,
     nextContent: '# 第一章\n\n桥是昨天夜里断的。',
   } as const;
   await followMoves('雾渡', [copied, anew]);

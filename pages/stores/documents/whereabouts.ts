@@ -37,6 +37,14 @@ export async function isReplaced(projectId: string, { path, content }: OpenFile)
   return now !== undefined && !isMostlyIn(content, now.content);
 }
 
+const titleOf = (text: string) => text.trim().split('\n', 1)[0]?.trim();
+
+/**
+ * A text that was copied before it is written anew keeps its title, whatever its author has written since. One that goes
+ * to another place has another number there.
+ */
+export const isCopyOf = (text = '', other = ''): boolean => titleOf(text) === titleOf(other);
+
 /** What a file says by now. */
 export interface PresentText {
   readonly path: string;
