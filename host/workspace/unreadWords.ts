@@ -28,6 +28,8 @@ export type LeftOut = boolean | string;
 export function followUnread(leftOut: Map<string, LeftOut>) {
   /** By the documents, their lines. */
   const unread = new Map<string, ReadonlySet<string>>();
+  /** The lines that were deleted there. From an older reading, they come back. */
+  const deleted = new Map<string, ReadonlySet<string>>();
   /** Those that it has read as a whole since they were last saved. */
   const read = new Set<string>();
   /** The last saved text of each, with and without what it has not read. */
@@ -47,6 +49,7 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     },
     onRead(path: string): void {
       unread.set(path, new Set());
+      deleted.delete(path);
       read.add(path);
       changed.delete(path);
     },
@@ -61,15 +64,20 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
+      const gone = new Set([...(deleted.get(path) ?? []), ...linesOf(found)]);
+      for (const line of linesOf(left)) gone.delete(line);
+      deleted.set(path, gone);
       // An editor saves only over what it has read: of what was left out by then, its author knows.
       leftOut.set(path, false);
     },
     /** Of all texts that stood there, the last has come by a step of the agent, or by another program. */
     onWritten(path: string, allTexts: () => readonly string[], isOwn: boolean): void {
-      const lines = unread.get(path);
-      if (!lines?.size) return;
+      const [lines, gone] = [unread.get(path), deleted.get(path)];
+      if (!lines || !gone || lines.size + gone.size === 0) return;
       const texts = allTexts().map(linesOf);
       const now = texts.pop() ?? [];
+      const tellLeftOut = () => leftOut.set(path, saved.get(path)?.asRead ?? true);
+      if (isOwn && now.some((line) => gone.has(line))) tellLeftOut();
       const older = new Set(texts.flat());
       const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
       const still = new Set(lines);
@@ -77,9 +85,7 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       for (const { buffer1Content: were, buffer2Content: are } of changes) {
         if (!were.some((line) => lines.has(line))) continue;
         // Another name leaves all signs between the words. A command that was given an older copy lacks some.
-        if (!are.some(isMade) || signsIn(are) < signsIn(were)) {
-          leftOut.set(path, saved.get(path)?.asRead ?? true);
-        }
+        if (!are.some(isMade) || signsIn(are) < signsIn(were)) tellLeftOut();
         for (const line of are) still.add(line);
       }
       unread.set(path, new Set(now.filter((line) => still.has(line))));

@@ -408,6 +408,30 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
   },
 );
 
+test.each([
+  ['from an older reading', true],
+  ['once it has read the text without it', false],
+])(
+  'a line that its author deletes beside an agent, and this writes again %s, comes back unread: %s',
+  async (_, isUnread) => {
+    const before = '雾。\n\n灯灭了。';
+    await writeFile(chapter(), before);
+    const run = begin();
+    const files = await follow(run);
+    const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
+    await writeProjectFile(project.id, PATH, '雾。');
+    const look = { name: '', input: LOOK.arguments, answer: '雾。', isRefused: false };
+    if (!isUnread) await onAnswered?.(look);
+    await onCalls?.([command(`cat > ${PATH} <<EOF\n${before}\nEOF`)]);
+    await writeFile(chapter(), before);
+    await onAsked?.();
+    await end();
+    await files.end();
+    endRootRunWindow(run.id);
+    expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isUnread);
+  },
+);
+
 test('what an agent had read is told with the words that it has left out unread', async () => {
   await writeFile(chapter(), '雾。');
   const run = begin();

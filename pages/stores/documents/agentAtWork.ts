@@ -87,9 +87,12 @@ export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
   ...(watches.get(projectId)?.saves.keys() ?? []),
 ];
 
-const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
+const linesOf = (text: string) => new Set(text.split('\n').map((line) => line.trim()));
 
-/** What the author saved of a document while the agent worked, if its present text lacks a line of it. */
+/**
+ * What the author saved of a document while the agent worked, if its present text lacks a line of it, or has one again
+ * that they have deleted.
+ */
 export function overwrittenWords(
   projectId: string,
   {
@@ -102,7 +105,11 @@ export function overwrittenWords(
   const own = watches.get(projectId)?.saves.get(path);
   if (!own || !lacksSaved) return undefined;
   const startedFrom = writtenFrom ?? own.startedFrom;
-  const before = new Set(linesOf(startedFrom));
+  const [before, saved, now] = [linesOf(startedFrom), linesOf(own.text), linesOf(content)];
   const isLost = (line: string) => !before.has(line) && !content.includes(line);
-  return linesOf(own.text).some(isLost) ? { ...own, startedFrom } : undefined;
+  const isBack = (line: string) => !saved.has(line) && now.has(line);
+  // A mere deletion is no reason to ask whose text should stay.
+  const hasPlace = () => joinTexts(startedFrom, own.text, content) !== undefined;
+  const isOther = [...saved].some(isLost) || ([...before].some(isBack) && hasPlace());
+  return isOther ? { ...own, startedFrom } : undefined;
 }

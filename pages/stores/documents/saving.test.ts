@@ -429,6 +429,19 @@ describe('the agent writes a chapter anew that the author is working on', () => 
     expect(workspace().draftFileContent).toBe('雾。\n船来了。');
   });
 
+  test('what the author deleted meanwhile does not come back', async () => {
+    disk.set(CHAPTER, '雾从河心起来。\n船来了。\n灯灭了。');
+    await loadFromDisk('雾渡', CHAPTER);
+    await whileAgentWorks('雾渡', async () => {
+      type('雾从河心起来。\n灯灭了。');
+      await saveDocument();
+      disk.set(CHAPTER, '雾浓。\n船来了。\n灯灭了。');
+    });
+    await saveDocument();
+    expect(disk.get(CHAPTER)).toBe('雾浓。\n灯灭了。');
+    expect(workspace().pendingDiskFilePath).toBe(null);
+  });
+
   test('who writes on below is asked about those words also once the agent has ended, or another chapter was open', async () => {
     const [saved, later] = ['船来了。\n灯。', '船来了。\n灯。\n钟响。'];
     const turnAway = async () => {
