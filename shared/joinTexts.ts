@@ -33,6 +33,7 @@ const pairsIn = (text: string): ReadonlySet<string> =>
 
 /** Whether a part still says some of what it said. Two that have nothing to do with each other share hardly a tenth. */
 function isReworded(old = '', now = ''): boolean {
+  if (old.trim() !== '' && old.trim() === now.trim()) return true;
   if (beginsParagraph(old) !== beginsParagraph(now)) return false;
   const [before, after] = [pairsIn(old.trim()), pairsIn(now.trim())];
   const shared = [...before].filter((pair) => after.has(pair)).length;
@@ -123,6 +124,10 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   // Blank lines above it count only where nobody has changed its words.
   if (isAsWas(own)) return others;
   if (isAsWas(others) || own === others) return own;
+  // Who begins or ends a paragraph there leaves its words to the other.
+  const wordsOf = (text: string) => text.slice(edgeOf(text).length);
+  if (wordsOf(own) === wordsOf(was)) return edgeOf(own) + wordsOf(others);
+  if (wordsOf(others) === wordsOf(was)) return edgeOf(others) + wordsOf(own);
   // Many write on in a sentence that was saved half written.
   const { head, tail } = changeBetween(was, own);
   const change = changeBetween(was, others);

@@ -704,6 +704,13 @@ test.each([
     both: '钟停了。船来了。\n\n陆渊推开门。',
   },
   {
+    where: 'paragraphs that one of them divides',
+    before: '林川没有接话。他转身看着那条船。\n\n雾浓。船夫接过信，没有拆。',
+    own: '林川没有接话。\n\n他转身看着那条船。\n\n雾浓。船夫接过信，拆了。',
+    others: '林川没有接话。林川转身望着那条船。\n\n雾浓。\n\n船夫接过信，没有拆。',
+    both: '林川没有接话。\n\n林川转身望着那条船。\n\n雾浓。\n\n船夫接过信，拆了。',
+  },
+  {
     where: 'the sentence that was saved half written',
     before: '钟声停了。林川推开门，',
     own: '钟声停了。林川推开门，走进院子。',
