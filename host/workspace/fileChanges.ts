@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
+import { joinTexts } from '../../shared/joinTexts';
 import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -67,6 +68,16 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
 }
 
 /**
+ * Whether others have brought back what a run had left out, and nothing else. Then its change ends with that: else it could
+ * not be taken back, though nobody has written anything since.
+ */
+function isPutBack(begin: FileDigest | undefined, { found, left }: Replacement): boolean {
+  const [before, written, now] = [begin, found, left].map(textOf);
+  if (!before || !written || !now || now === before) return false;
+  return joinTexts(written, now, before) === before;
+}
+
+/**
  * What became of one file without others. Each of their steps ends one change and begins the next: an
  * undo goes back to the author's own text, and never behind it.
  */
@@ -78,8 +89,14 @@ function describeChanges(
 ): ProjectFileChange[] {
   // A file that is as it was comes without its text the second time.
   const last = after && after.hash === before?.hash ? before : after;
-  const begins = [before, ...steps.map(({ left }) => left)];
-  const ends = [...steps.map(({ found }) => found), last];
+  const begins = [before];
+  const ends: (FileDigest | undefined)[] = [];
+  for (const step of steps) {
+    if (isPutBack(begins.at(-1), step)) continue;
+    ends.push(step.found);
+    begins.push(step.left);
+  }
+  ends.push(last);
   return begins.flatMap((begin, index) => describeChange(path, begin, ends[index]) ?? []);
 }
 

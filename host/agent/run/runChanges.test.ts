@@ -336,6 +336,24 @@ test.each([
   expect(await read()).toBe(left);
 });
 
+test('what a run left out of a chapter and its author put back stands in the way of no undo', async () => {
+  const [own, anew] = ['雾从河心起来。船来了。\n\n灯灭了。', '雾从江心起来。\n\n灯灭了。'];
+  await writeFile(chapter(), '雾从河心起来。\n\n灯灭了。');
+  const run = begin();
+  const files = await follow(run);
+  await writeProjectFile(project.id, PATH, own);
+  await patch(run, '', () => writeFile(chapter(), anew));
+  const joined = '雾从江心起来。船来了。\n\n灯灭了。';
+  await writeProjectFile(project.id, PATH, joined);
+  const { changes } = await findChanges(run, files);
+  await files.end();
+  endRootRunWindow(run.id);
+  await revertProjectFileChanges(project.id, changes);
+  expect(await read()).toBe(own);
+  await applyProjectFileChanges(project.id, changes);
+  expect(await read()).toBe(joined);
+});
+
 test('an agent finds the first line of a text from Windows, and an undo brings back each byte', async () => {
   await writeFile(chapter(), '\uFEFF# 渡\r\n雾');
   const run = begin();
