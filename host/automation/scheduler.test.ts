@@ -144,15 +144,19 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
 });
 
 test.each([
-  'exceeded retry limit, last status: 429 Too Many Requests',
-  'stream disconnected before completion: error decoding response body',
-  '无法连接账号服务（account.example），请检查网络或确认服务端已支持当前客户端。',
-])('a run that fails with %j leaves its rule on', async (reason) => {
+  ['exceeded retry limit, last status: 429 Too Many Requests', 'on'],
+  ['stream disconnected before completion: error decoding response body', 'on'],
+  ['stream disconnected before completion: 语言模型返回错误（502）。', 'on'],
+  ['无法连接账号服务（account.example），请检查网络或确认服务端已支持当前客户端。', 'on'],
+  ['stream disconnected before completion: 语言模型返回错误（402）：Insufficient Balance', 'off'],
+  ['stream disconnected before completion: 算力不足，请充值后继续。', 'off'],
+])('a run that fails with %j leaves its rule %s', async (reason, state) => {
   vi.mocked(startAgentRun).mockRejectedValueOnce(new Error(reason));
   await make();
   await goTo('2026-03-05T09:00:00');
   await goTo('2026-03-06T09:00:00');
-  expect(startAgentRun).toHaveBeenCalledTimes(2);
+  expect(startAgentRun).toHaveBeenCalledTimes(state === 'on' ? 2 : 1);
+  await vi.waitFor(async () => expect((await only())?.enabled).toBe(state === 'on'));
 });
 
 test('an update that is installed while a rule is at work leaves the rule on', async () => {

@@ -8,9 +8,9 @@ import { skillNamesFromInstruction } from '../../shared/mentions';
 import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
-import { classifyFailure, withoutFileNames } from '../../shared/runFailure';
+import { describeRunFailure, withoutFileNames } from '../../shared/runFailure';
 import { activeAgentRuns, RunCancelledError, STOPPED_FOR_UPDATE } from '../agent/activeRuns';
-import { isBusy } from '../agent/codex/codexHome';
+import { hasBrokenDown, isBusy } from '../agent/codex/codexHome';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
@@ -156,12 +156,14 @@ async function tellKilledRuns(schedules: Schedules): Promise<void> {
 
 /**
  * Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced, a service
- * has too much to do now and then, and a machine that is put to sleep loses its connections.
+ * has too much to do or breaks down now and then, and a machine that is put to sleep loses its connections. What a
+ * service refuses, as for used-up credit, it refuses tomorrow too.
  */
 const isPassing = (error: unknown): boolean =>
   isQuitting ||
   isBusy(error) ||
-  CONNECTION_LOST.includes(classifyFailure(messageOf(error), 'unknown')) ||
+  hasBrokenDown(error) ||
+  CONNECTION_LOST.includes(describeRunFailure({ error }).errorCode) ||
   (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
 
 async function carryOut(
