@@ -1,8 +1,11 @@
-import { join } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { changingDocuments } from '../../disk/documents';
+import { toProjectRelative } from '../../disk/projectPaths';
 import { replaceDocument } from '../../disk/replaceDocument';
 import { readWorkFile } from '../../disk/workFiles';
+import { placesInPatch } from './readPaths';
 
 const MARK = Buffer.from('\uFEFF');
 
@@ -13,15 +16,18 @@ const MARK = Buffer.from('\uFEFF');
  */
 export const dropMarks = (
   { id, folderPath }: ProjectRecord,
-  paths: Iterable<string> = [],
+  calls: readonly JsonRecord[],
 ): Promise<void> =>
   changingDocuments(id, async () => {
-    for (const path of paths) {
+    for (const place of calls.flatMap((call) => placesInPatch(call, folderPath))) {
+      const path = toProjectRelative(folderPath, place);
       const bytes = await readWorkFile(folderPath, path).catch(() => undefined);
       if (!bytes?.subarray(0, MARK.length).equals(MARK)) continue;
       const isExpected = (now?: Buffer) => now?.equals(bytes) === true;
       const text = bytes.subarray(MARK.length);
+      // Where a disk takes EP1.md and ep1.md for one file, it keeps the name that it has.
+      const file = await realpath(place).catch(() => place);
       // A file that cannot be written is left to the patch.
-      await replaceDocument(join(folderPath, path), text, isExpected).catch(() => {});
+      await replaceDocument(file, text, isExpected).catch(() => {});
     }
   });

@@ -66,17 +66,23 @@ export const onlyReads = (command: string): boolean =>
 const HARMLESS_TOOL = /^(?:update_plan|view_image|write_stdin)$/;
 const PATCHED = /^\s*\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.+)$/gm;
 
+/** The places of the files that a patch names; none for any other call. */
+export const placesInPatch = ({ name, input }: JsonRecord, folder: string): readonly string[] =>
+  name === 'apply_patch'
+    ? Array.from(rawTextOf(input).matchAll(PATCHED), ([, path = '']) =>
+        resolve(folder, path.trim()),
+      )
+    : [];
+
 /** The files that tool calls may write to; tools of the workbench tell of theirs. */
 export function reachOf(calls: readonly JsonRecord[], folder: string): Set<string> | undefined {
-  const paths: string[] = [];
   for (const { name, namespace, input, arguments: args } of calls) {
     if (namespace || HARMLESS_TOOL.test(`${name}`)) continue;
     const call = parseJson(rawTextOf(args));
     const isPatch = name === 'apply_patch' && typeof input === 'string';
-    if (isPatch) paths.push(...Array.from(input.matchAll(PATCHED), ([, path = '']) => path.trim()));
-    else if (!isRecord(call) || !onlyReads(rawTextOf(call.cmd))) return undefined;
+    if (!isPatch && !(isRecord(call) && onlyReads(rawTextOf(call.cmd)))) return undefined;
   }
-  const places = paths.map((path) => resolve(folder, path));
+  const places = calls.flatMap((call) => placesInPatch(call, folder));
   // The folder may have another name as well.
   if (!places.every((place) => isInside(folder, place))) return undefined;
   const names = places.map((place) => toProjectRelative(folder, place));

@@ -30,7 +30,7 @@ beforeEach(() => {
   opening = '';
 });
 
-const PATH = '第1章.md';
+const PATH = 'EP1.md';
 const chapter = () => join(project.folderPath, PATH);
 /** What stands there before the words that are written. */
 let opening = '';

@@ -249,7 +249,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       unreadBy(project.id, root)?.onCalls(JSON.stringify(said));
       const reach = reachOf(calls, project.folderPath);
       await changeSteps(project, root, (steps) => steps.set(mark, reach));
-      await dropMarks(project, reach);
+      if (reach) await dropMarks(project, calls);
     },
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
