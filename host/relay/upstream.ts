@@ -19,8 +19,8 @@ const secure = { request: https.request, agent: new https.Agent() };
 
 /**
  * Networks drop a connection that is silent while a model thinks, and tell neither end of it: without a look now and then
- * its run would wait for an answer that cannot come any more. Each look gives a connection up that is gone for ten seconds,
- * as in a tunnel, with an answer that is paid for: there are no more of them than it takes to stay known to a network.
+ * its run would wait for an answer that cannot come any more. But a look also gives up a connection that is away for ten
+ * seconds only, and with it an answer that is paid for: there are as few as keep a network from forgetting it.
  */
 const LOOK_MS = 120_000;
 
