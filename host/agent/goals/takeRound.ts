@@ -45,8 +45,18 @@ function saidSince({ events, active }: AgentRun, begin: number): string {
   return [...new Set([...told, textForAuthor(active.streamedAssistantText).trim()])].join('\n\n');
 }
 
-/** Three rounds in a row that come to nothing end a goal: a service that restarts would break them all within seconds. */
+/** Whether a connection was lost, as by a machine that sleeps, or a service broke down: it mostly takes the next request. */
+export const isCut = ({ project }: AgentRun, error: unknown): boolean =>
+  describeFailure(project, error).errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
+
 const BREAK_MS = 60_000;
+
+/** A service that restarts would break off whatever it is asked within seconds. */
+export async function waitOutBreak(run: AgentRun): Promise<void> {
+  const { signal } = run.active.stop;
+  await run.record({ type: 'warning', message: '模型服务中断了这一轮，先等一分钟。' });
+  await pause(BREAK_MS, undefined, { signal }).catch(() => {});
+}
 
 /**
  * Lets the agent take one round of a goal. Five things break it off and must not end a whole night: one empty
@@ -62,16 +72,13 @@ export async function takeRound(
   try {
     return await takeTurn();
   } catch (error) {
-    const { errorCode, reason } = describeFailure(run.project, error);
+    const { reason } = describeFailure(run.project, error);
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
-    const isCut = errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
-    if (!isSilence(error) && !isCut && !isRefused) throw error;
+    const isCutOff = isCut(run, error);
+    if (!isSilence(error) && !isCutOff && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
-    if (isCut) {
-      const { signal } = run.active.stop;
-      await run.record({ type: 'warning', message: '模型服务中断了这一轮，先等一分钟。' });
-      await pause(BREAK_MS, undefined, { signal }).catch(() => {});
-    }
+    // Three rounds in a row that come to nothing end a goal.
+    if (isCutOff) await waitOutBreak(run);
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
     };

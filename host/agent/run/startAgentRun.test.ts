@@ -23,7 +23,7 @@ import {
   readConversation,
 } from '../../projects/conversations';
 import { listStateEntries } from '../../projects/facts/runLedger';
-import { createProject } from '../../projects/newProject';
+import { createProject, ensureBookDeconProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
 import { writeProjectFile } from '../../workspace/projectFiles';
@@ -76,6 +76,7 @@ beforeAll(async () => {
 beforeEach(async () => {
   conversationId = (await createConversation(project.id, {})).id;
   work = async () => '好了。';
+  vi.mocked(sleep).mockClear();
   vi.mocked(executeCodex)
     .mockReset()
     .mockImplementation(async (turn) => ({
@@ -640,6 +641,30 @@ describe('a run that ends well', () => {
       await expect(start('写第二章')).rejects.toThrow('429');
       expect(asked).toHaveLength(1);
     }
+  });
+
+  test('nobody reads the chapters of a book again because one answer broke off', async () => {
+    const { id: books } = await ensureBookDeconProject();
+    const breakOff = async (projectId: string) => {
+      const breaks = [
+        'stream disconnected before completion: error decoding response body',
+        'stream disconnected before completion: 语言模型返回错误（500）：internal server error',
+      ];
+      const asked: boolean[] = [];
+      work = async (turn) => {
+        asked.push(JSON.stringify(turn.prompt).includes('请从停下的地方接着做完'));
+        await say(turn, '读到第三章。');
+        const reason = breaks.shift();
+        if (reason) throw new Error(reason);
+        return '读完了。';
+      };
+      const message = { projectId, instruction: '读第一批', expertName: '短剧编剧' };
+      const end = await startAgentRun(message).catch(() => undefined);
+      return { said: end?.content, asked };
+    };
+    expect(await breakOff(books)).toEqual({ said: '读完了。', asked: [false, true, true] });
+    // Elsewhere its author sees it, and says how to go on.
+    expect(await breakOff(project.id)).toEqual({ said: undefined, asked: [false] });
   });
 
   test('a side branch that the reply asks for adds what it finds below it', async () => {

@@ -25,7 +25,7 @@ import {
 import { deleteThreads, isBusy } from '../codex/codexHome';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/followGoal';
 import type { GoalTurn } from '../goals/goalTurn';
-import { beginRound, takeRound } from '../goals/takeRound';
+import { beginRound, isCut, takeRound, waitOutBreak } from '../goals/takeRound';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';
@@ -85,12 +85,14 @@ async function takeTurn(
 }
 
 const GO_ON =
-  '刚才的请求被模型服务暂时拒绝，工作在中途停下了。请从停下的地方接着做完，已经完成的部分不要重做。';
+  '刚才的请求没有得到模型服务的完整回答，工作在中途停下了。请从停下的地方接着做完，已经完成的部分不要重做。';
 const MOST_BREAKS = 3;
 
 /**
  * Takes a turn that may be refused in the middle of its work. Its thread holds all that it has done, and it
- * goes on from there, unless its author looks on and can say so.
+ * goes on from there, unless its author looks on and can say so. Nobody sits beside a book that is taken apart for
+ * an hour: there it also goes on after an answer that broke off, since a helper would read, and pay for, all of its
+ * chapters again.
  */
 async function workOn(
   run: AgentRun,
@@ -102,9 +104,12 @@ async function workOn(
   try {
     return await takeTurn(run, instruction, directive);
   } catch (error) {
-    const isCutOff = isBusy(error) && hasWorkedSince(run, begin) && !isWatched(run);
-    if (!isCutOff || breaks === MOST_BREAKS) throw error;
-    await run.record({ type: 'generate', summary: '模型服务暂时繁忙，从中断处继续。' });
+    const isRefused = isBusy(error) && !isWatched(run);
+    const isBroken = isBookContainer(run.project) && isCut(run, error);
+    const mayGoOn = (isRefused || isBroken) && hasWorkedSince(run, begin);
+    if (!mayGoOn || breaks === MOST_BREAKS) throw error;
+    if (!isRefused) await waitOutBreak(run);
+    await run.record({ type: 'generate', summary: '模型服务暂时没有回答，从中断处继续。' });
     return workOn(run, GO_ON, directive, breaks + 1);
   }
 }
