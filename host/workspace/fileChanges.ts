@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import { isCounted } from '../../lib/facts/countedFiles';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
 import { joinTexts } from '../../shared/joinTexts';
@@ -9,6 +10,7 @@ import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
 import { digestBytes, type FileDigest } from '../disk/threads/digests';
 import { draftHandlers } from '../projects/drafts';
+import { noteWriting } from '../projects/facts/dailySnapshot';
 import { isBookContainer } from '../projects/stateRoots';
 import { diffText } from './diffText';
 import {
@@ -170,6 +172,11 @@ export async function followProjectFiles(
       await kept.copied;
     }
     const documents = [...before].filter(([path]) => isTextChapterFileName(baseName(path)));
+    const own = documents.filter(([path]) => isCounted(path));
+    noteWriting(
+      project.id,
+      own.flatMap(([, digest]) => digest?.mtimeMs ?? []),
+    );
     const pathsOf = (isMeant: (digest: FileDigest) => boolean) =>
       documents.flatMap(([path, digest]) => (digest && isMeant(digest) ? [path] : []));
     const hasSimplified = documents.some(([, digest]) => digest?.isTraditional === false);

@@ -23,6 +23,7 @@ import { draftHandlers } from '../projects/drafts';
 import { readProjectFacts, recountProject } from '../projects/facts/recounts';
 import { createProject } from '../projects/newProject';
 import { copyExternalFiles } from './externalFiles';
+import { followProjectFiles } from './fileChanges';
 import { listFiles } from './fileListing';
 import { readImageDataUrl } from './imagePreviews';
 import { deleteProjectFile, readProjectFile, saveDrafts, writeProjectFile } from './projectFiles';
@@ -262,16 +263,35 @@ test('what does not fit the editor is not opened', async () => {
   await expect(readProjectFile(project.id, '正文')).rejects.toThrow('Not a file: 正文');
 });
 
-test('a day of writing counts, also where the next one goes on in the same chapter', async () => {
+const chapter = '正文/第1章.md';
+const here = (text: string) => writeProjectFile(project.id, chapter, text);
+const elsewhere = (text: string) => lay({ [chapter]: text });
+const byAgent = async (text: string) => {
+  const files = await followProjectFiles(project);
+  await elsewhere(text);
+  await files.end();
+};
+const inVain = async (text: string) => {
+  await here(text);
+  await deleteProjectFile(project.id, chapter);
+};
+
+test.each([
+  ['here', [here, here, here]],
+  ['in another editor and then here', [elsewhere, here, here]],
+  ['in another editor and then by the agent', [elsewhere, byAgent, here]],
+  ['and deleted again', [here, here, inVain]],
+])('days of writing count where each goes on in the same chapter: %s', async (_, ways) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   try {
-    for (const [day, text] of ['雾', '雾起', '雾起了'].entries()) {
+    for (const [day, write] of ways.entries()) {
       const now = new Date(Date.UTC(2027, 0, 4 + day));
       vi.setSystemTime(now);
-      await writeProjectFile(project.id, '正文/第1章.md', text);
-      await utimes(at('正文/第1章.md'), now, now);
-      await utimes(at('README.md'), now, now);
+      await write('雾起了'.slice(0, day + 1));
+      await utimes(at(chapter), now, now).catch(() => {});
+      await utimes(at('README.md'), 0, 0);
     }
+    await recountProject(project.id);
     await recountProject(project.id);
     expect((await readProjectFacts(project.id))?.days.streak).toBe(3);
   } finally {

@@ -80,6 +80,10 @@ export const writeProjectFile = (
     const project = await requireProject(projectId);
     const write = async () => {
       const path = await resolveWritablePath(project, filePath);
+      const changedAt = await stat(path).then(
+        ({ mtimeMs }) => [mtimeMs],
+        () => [],
+      );
       const present = await readIfPresent(path);
       if (present && !isUtf8(present)) {
         throw new Error(
@@ -90,16 +94,16 @@ export const writeProjectFile = (
         const text = now?.toString() ?? '';
         return startedFrom === undefined || text === startedFrom || text === content;
       });
-      if (isReplaced) await noteAuthorText(project, path, present, content);
+      if (isReplaced) {
+        noteWriting(projectId, [...changedAt, Date.now()]);
+        await noteAuthorText(project, path, present, content);
+      }
       return isReplaced;
     };
     const isWritten = await unlessSilent(project.folderPath, () =>
       changingDocuments(projectId, write),
     );
-    if (isWritten) {
-      await touchProject(projectId);
-      noteWriting(projectId);
-    }
+    if (isWritten) await touchProject(projectId);
     return isWritten;
   });
 

@@ -21,6 +21,9 @@ export interface DailyEntry {
   readonly wordsDelta?: number;
 }
 
+export const byDate = (days: Iterable<DailyEntry>): DailyEntry[] =>
+  [...days].sort((a, b) => byCodeUnits(a.date, b.date));
+
 /**
  * The history of a work with a new day in it. Days of which its files tell come along: the date of a file moves on when
  * an old chapter is mended, and that of every file when a person gets another name in the whole book.
@@ -37,8 +40,10 @@ export function addToHistory(
     const changedFiles = Math.max(known.changedFiles, 1);
     if (date < entry.date) history.set(date, { ...known, words, changedFiles });
   }
-  history.set(entry.date, entry);
-  return [...history.values()].sort((a, b) => byCodeUnits(a.date, b.date));
+  // What was written today may have been deleted since, or put elsewhere.
+  const changedFiles = Math.max(entry.changedFiles, history.get(entry.date)?.changedFiles ?? 0);
+  history.set(entry.date, { ...entry, changedFiles });
+  return byDate(history.values());
 }
 
 interface ManuscriptCount {

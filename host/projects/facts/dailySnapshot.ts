@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { addToHistory, type DailyEntry } from '../../../lib/facts/dayTable';
+import { byDate, type DailyEntry } from '../../../lib/facts/dayTable';
 import { beijingDateOf } from '../../../shared/calendar';
 import { inTurn } from '../../../shared/inTurn';
 import { isRecord } from '../../../shared/jsonValues';
@@ -47,25 +47,33 @@ export async function readDailySnapshot(projectId: string): Promise<DailySnapsho
 export const writeDailySnapshot = (snapshot: DailySnapshot): Promise<void> =>
   writeJsonFileAtomically(dailySnapshotPath(snapshot.projectId), snapshot).catch(() => {});
 
-/** The last day on which the author wrote in each work. */
-const lastWritten = new Map<string, string>();
+/** The days that have been noted of each work since the program began. */
+const noted = new Map<string, Set<string>>();
 
-async function addWriting(projectId: string, date: string): Promise<void> {
+async function addDays(projectId: string, dates: readonly string[]): Promise<void> {
   const snapshot = await readDailySnapshot(projectId);
-  const known = snapshot.days.find((day) => day.date === date);
-  if (known?.changedFiles) return;
-  const day = { date, words: 0, chapters: 0, runs: 0, ...known, changedFiles: 1 };
-  const days = addToHistory(snapshot.days, new Map(), day);
-  await writeDailySnapshot({ ...snapshot, days });
+  const history = new Map(snapshot.days.map((day) => [day.date, day]));
+  const missing = dates.filter((date) => !history.get(date)?.changedFiles);
+  if (missing.length === 0) return;
+  for (const date of missing) {
+    const known = history.get(date);
+    history.set(date, { date, words: 0, chapters: 0, runs: 0, ...known, changedFiles: 1 });
+  }
+  await writeDailySnapshot({ ...snapshot, days: byDate(history.values()) });
 }
 
 /**
- * A day of writing counts even if nobody looks at the numbers before its chapter is changed again. No save waits for
- * that, and it takes its turn with those who count.
+ * A day of writing counts even if nobody looks at the numbers before its chapter is changed again: whoever changes
+ * documents tells when these were written until then, perhaps in another editor or on another computer. Nobody waits
+ * for that, and it takes its turn with those who count.
  */
-export function noteWriting(projectId: string): void {
-  const date = beijingDateOf(new Date());
-  if (lastWritten.get(projectId) === date) return;
-  lastWritten.set(projectId, date);
-  void inTurn(factsPath(projectId), () => addWriting(projectId, date)).catch(() => {});
+export function noteWriting(projectId: string, times: readonly number[]): void {
+  const today = beijingDateOf(new Date());
+  const known = noted.get(projectId) ?? new Set();
+  noted.set(projectId, known);
+  const dates = new Set(times.map(beijingDateOf));
+  const missing = [...dates].filter((date) => date <= today && !known.has(date));
+  if (missing.length === 0) return;
+  for (const date of missing) known.add(date);
+  void inTurn(factsPath(projectId), () => addDays(projectId, missing)).catch(() => {});
 }
