@@ -83,7 +83,8 @@ export async function countNovel(
     today,
   );
   const { startedAt, phase, stage, readiness, recentOutputs } = state;
-  const earlier = kept.days.map(({ date }) => ({ modifiedAt: Date.parse(date) }));
+  // Old material that its author keeps beside a work does not make it any older.
+  const written = [...days.values()].filter((day) => day.words > 0);
   const [sections, book] = await Promise.all([
     buildCategorySections(scene, files, read),
     resolveBookName(project.name, files, read, state),
@@ -99,7 +100,10 @@ export async function countNovel(
       ...(startedAt
         ? [{ source: '状态.md 自记日期', days: developmentDays(startedAt, today) }]
         : []),
-      ...daysByOldestFile([...files, ...earlier], today),
+      ...daysByOldestFile(
+        written.map(({ date }) => ({ modifiedAt: Date.parse(date) })),
+        today,
+      ),
     ],
     ...buildStages(files, chapters),
     progress: {

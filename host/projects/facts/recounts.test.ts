@@ -205,6 +205,8 @@ test('an old novel keeps its days when all of its chapters are changed', async (
     const at = new Date(Date.UTC(2026, 4, day));
     await change(project, { [`正文/第${day}章.md`]: '阿蛮' }, at);
   }
+  // What its author has collected before is no part of it.
+  await change(project, { '资料/地方志.txt': '渡口旧名白沙。' }, new Date(Date.UTC(2016, 4, 4)));
   const days = async () => {
     await recountProject(project.id);
     const facts = await readProjectFacts(project.id);

@@ -7,13 +7,14 @@ import { WritingHeatmap } from './WritingHeatmap';
 /** How much has been written, and on which days. */
 export function RhythmCard({
   title,
-  facts: { developmentDays, days, files, words, heatmap, daysSinceLastWrite },
+  facts,
 }: {
   readonly title: string;
   readonly facts: ProjectFacts;
 }) {
+  const { days, files, words, heatmap, daysSinceLastWrite } = facts;
   const counters = [
-    { label: '累计更新天数', value: updateDays(developmentDays), unit: '天' },
+    { label: '累计更新天数', value: updateDays(facts), unit: '天' },
     { label: '连续更新天数', value: days.streak, unit: '天' },
     { label: '累计文档数', value: files.total, unit: '份' },
     { label: '累计产出字数', value: words.all, unit: '字' },

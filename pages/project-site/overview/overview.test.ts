@@ -112,7 +112,12 @@ test('to-dos of the last conversation come first, and send all that they mean', 
 
 test('a work is as old as its oldest trace, and a pause is told after a week', () => {
   const alternates = [{ source: '状态.md', days: 71 }];
-  expect(updateDays({ days: 3, alternates })).toBe(71);
+  const daysWith = (streak: number) =>
+    updateDays({
+      developmentDays: { days: 3, alternates },
+      days: { active: 0, streak, longestStreak: streak },
+    });
+  expect([daysWith(2), daysWith(80)]).toEqual([71, 80]);
   expect([6, 7.9, undefined].map(idleNoticeText)).toEqual(['', '距上次写作 7 天', '']);
 });
 

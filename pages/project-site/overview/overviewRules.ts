@@ -88,9 +88,15 @@ export function groupTodos(todos: readonly DomainTodo[], limit: number | undefin
   return { short: inScope(items, 'short'), long: inScope(items, 'long'), hidden };
 }
 
-/** The age of the project's record alone would make a work young that was begun elsewhere. */
-export const updateDays = ({ days, alternates }: ProjectFacts['developmentDays']): number =>
-  Math.max(days, ...alternates.map((alternate) => alternate.days));
+/**
+ * The age of the project's record alone would make a work young that was begun elsewhere, and that of its chapters one
+ * that began with weeks of outlines.
+ */
+export const updateDays = ({
+  developmentDays: { days, alternates },
+  days: { streak },
+}: Pick<ProjectFacts, 'developmentDays' | 'days'>): number =>
+  Math.max(days, streak, ...alternates.map((alternate) => alternate.days));
 
 export const idleNoticeText = (days: number | undefined): string =>
   days !== undefined && Number.isFinite(days) && days >= IDLE_NOTICE_MIN_DAYS
