@@ -46,11 +46,13 @@ export interface CountedDrama {
   readonly files: ReadonlyMap<string, number>;
   readonly read: ReadText;
   readonly runCountsByDate: RunLedger['runCountsByDate'];
+  /** Days of writing of which no file may tell any more. */
+  readonly earlier?: readonly string[];
 }
 
 /** A short drama in numbers. Its files are known by their roles, not by fixed places. */
 export async function countDrama(
-  { project, files: times, read, runCountsByDate }: CountedDrama,
+  { project, files: times, read, runCountsByDate, earlier = [] }: CountedDrama,
   now: Date,
 ): Promise<ProjectFacts> {
   const today = beijingDateOf(now);
@@ -100,7 +102,7 @@ export async function countDrama(
       return [date, { date, words, settingsOnly: false }];
     }),
   );
-  const activeDates = [...byDate.keys()];
+  const activeDates = [...new Set([...byDate.keys(), ...earlier])];
   const streaks = countStreaks(activeDates);
   const total = sumOf(withRole(files, 'script'), ({ words }) => words);
   const writtenToday = withRole(files, 'script').filter(
@@ -118,7 +120,7 @@ export async function countDrama(
     days: {
       active: activeDates.length,
       // Here a streak lives only as long as today is part of it.
-      streak: byDate.has(today)
+      streak: activeDates.includes(today)
         ? countStreaks(activeDates.filter((date) => date <= today)).current
         : 0,
       longestStreak: streaks.longest,

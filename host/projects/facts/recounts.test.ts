@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord, ProjectScene } from '../../../shared/records/project';
+import { writeProjectFile } from '../../workspace/projectFiles';
 import { getProjectScene } from '../archive/sceneFile';
 import { createProject } from '../newProject';
 import { deleteProject } from '../projectStore';
@@ -279,4 +280,18 @@ test('a short drama is counted by the roles of its files', async () => {
   ]);
   expect(await recountProject(project.id, 'incremental')).toMatchObject({ scope: 'full' });
   expect((await getProjectScene(project.id)).label).toBe('短剧剧本');
+});
+
+test('a drama keeps the days of an episode that is written for days', async () => {
+  stopClock();
+  const project = await writeWork({}, { scene: 'short-drama', at: new Date(Date.UTC(2026, 4, 4)) });
+  for (const day of [4, 5, 6]) {
+    const at = new Date(Date.UTC(2026, 4, day));
+    vi.setSystemTime(at);
+    const text = '林夏：你来了。'.repeat(day);
+    await writeProjectFile(project.id, '05-剧本/EP001.md', text);
+    await change(project, { '05-剧本/EP001.md': text }, at);
+  }
+  await recountProject(project.id);
+  expect((await readProjectFacts(project.id))?.days).toMatchObject({ streak: 3, active: 3 });
 });
