@@ -643,13 +643,17 @@ describe('a run that ends well', () => {
     }
   });
 
-  test('nobody reads the chapters of a book again because one answer broke off', async () => {
+  test('no helper reads its chapters again because one answer broke off, and nobody those of a book', async () => {
     const { id: books } = await ensureBookDeconProject();
-    const breakOff = async (projectId: string) => {
-      const breaks = [
-        'stream disconnected before completion: error decoding response body',
-        'stream disconnected before completion: 语言模型返回错误（500）：internal server error',
-      ];
+    const passing = [
+      'stream disconnected before completion: error decoding response body',
+      'stream disconnected before completion: 语言模型返回错误（500）：internal server error',
+    ];
+    const breakOff = async (
+      projectId: string,
+      branch?: RunStartOptions['branch'],
+      breaks = [...passing],
+    ) => {
       const asked: boolean[] = [];
       work = async (turn) => {
         asked.push(JSON.stringify(turn.prompt).includes('请从停下的地方接着做完'));
@@ -659,12 +663,19 @@ describe('a run that ends well', () => {
         return '读完了。';
       };
       const message = { projectId, instruction: '读第一批', expertName: '短剧编剧' };
-      const end = await startAgentRun(message).catch(() => undefined);
+      const end = await startAgentRun(message, undefined, { branch }).catch(() => undefined);
       return { said: end?.content, asked };
     };
-    expect(await breakOff(books)).toEqual({ said: '读完了。', asked: [false, true, true] });
-    // Elsewhere its author sees it, and says how to go on.
-    expect(await breakOff(project.id)).toEqual({ said: undefined, asked: [false] });
+    const parent = { parentRunId: 'r', parentConversationId: conversationId };
+    const helper = { title: '校对', purpose: 'critique', ...parent };
+    const wentOn = { said: '读完了。', asked: [false, true, true] };
+    expect(await breakOff(books)).toEqual(wentOn);
+    expect(await breakOff(project.id, helper)).toEqual(wentOn);
+    // Elsewhere its author sees it, and says how to go on. A bill that was not paid does not pass by itself.
+    const ended = { said: undefined, asked: [false] };
+    expect(await breakOff(project.id)).toEqual(ended);
+    const unpaid = 'stream disconnected before completion: 语言模型返回错误（402）：余额不足';
+    expect(await breakOff(project.id, helper, [unpaid])).toEqual(ended);
   });
 
   test('a side branch that the reply asks for adds what it finds below it', async () => {

@@ -26,6 +26,7 @@ import { deleteThreads, isBusy } from '../codex/codexHome';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/followGoal';
 import type { GoalTurn } from '../goals/goalTurn';
 import { beginRound, isCut, takeRound, waitOutBreak } from '../goals/takeRound';
+import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';
@@ -85,14 +86,14 @@ async function takeTurn(
 }
 
 const GO_ON =
-  '刚才的请求没有得到模型服务的完整回答，工作在中途停下了。请从停下的地方接着做完，已经完成的部分不要重做。';
+  '刚才的请求没有得到模型服务的完整回答，工作在中途停下了。请从停下的地方接着做完，已经完成的部分不要重做。最后的回报要说到整个任务，不只是停下之后的部分。';
 const MOST_BREAKS = 3;
 
 /**
  * Takes a turn that may be refused in the middle of its work. Its thread holds all that it has done, and it
- * goes on from there, unless its author looks on and can say so. Nobody sits beside a book that is taken apart for
- * an hour: there it also goes on after an answer that broke off, since a helper would read, and pay for, all of its
- * chapters again.
+ * goes on from there, unless its author looks on and can say so. To a helper nobody can, and nobody sits beside a book
+ * that is taken apart for an hour: these also go on after an answer that broke off, since all that was read would be
+ * read, and paid for, again.
  */
 async function workOn(
   run: AgentRun,
@@ -105,7 +106,8 @@ async function workOn(
     return await takeTurn(run, instruction, directive);
   } catch (error) {
     const isRefused = isBusy(error) && !isWatched(run);
-    const isBroken = isBookContainer(run.project) && isCut(run, error);
+    const isAlone = run.branch !== undefined || isBookContainer(run.project);
+    const isBroken = isAlone && isCut(run, error) && !isInsufficientCreditsMessage(error);
     const mayGoOn = (isRefused || isBroken) && hasWorkedSince(run, begin);
     if (!mayGoOn || breaks === MOST_BREAKS) throw error;
     if (!isRefused) await waitOutBreak(run);
