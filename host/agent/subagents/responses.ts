@@ -29,9 +29,9 @@ export const pendingResponse = (
   message = STILL_RUNNING,
 ) => ({ status: 'pending', requestId, ...(resultPath && { resultPath }), message });
 
-/** A new job under an old key would otherwise pass for done. */
+/** A new job under an old key would otherwise pass for done, and one whose helper only announced it for failed. */
 const NOT_REPEATED =
-  '这是同一 idempotencyKey 先前的结果，没有重新执行。如果这是新的任务，请换一个 idempotencyKey 再派发。';
+  '这是同一 idempotencyKey 先前的结果，没有重新执行。要重做，或这是新的任务，请换一个 idempotencyKey 再派发。';
 
 /** Jobs that nobody names would pass for done beside the others. */
 const undoneText = (undone: readonly BackgroundBranchTask[]) =>

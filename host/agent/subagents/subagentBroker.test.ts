@@ -54,7 +54,9 @@ test('the agent hears of each job that was not done, what it has written, and of
   });
   const again = await review('第一章', '第六章');
   expect(again).toMatchObject({ status: 'ok', details: '第一章没有错字。' });
-  expect(again).toMatchObject({ message: expect.stringMatching(/没有重新执行.*：第六章。$/) });
+  expect(again).toMatchObject({
+    message: expect.stringMatching(/没有重新执行。要重做.*：第六章。$/),
+  });
   expect(await review('第六章')).not.toHaveProperty('message');
   await broker.stop();
 });
