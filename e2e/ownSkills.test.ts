@@ -100,6 +100,9 @@ test('the agent drafts a skill, and its author installs what the latest preview 
 
 test('a file of the author’s takes the place of an installed skill, which can be removed', async () => {
   writeFileSync(join(desk, 'SKILL.md'), skillText('见[称呼](references/称呼.md)'));
+  const skills = await page.evaluate(() => window.quenda?.listSkills());
+  const { path = '' } = skills?.find(({ source }) => source === 'user') ?? {};
+  writeFileSync(join(path, 'SKILL.md'), skillText('在文件夹里改过。'));
   await button('skill市场').click();
   await button('我的技能').click();
   await button('导入技能').first().click();
@@ -110,6 +113,7 @@ test('a file of the author’s takes the place of an installed skill, which can 
   await page.getByRole('alert').getByText('SKILL.md：YAML 元数据未闭合').waitFor();
   await page.getByLabel('冲突处理').click();
   await page.getByRole('option', { name: '更新：渡口方言表' }).click();
+  await page.getByText('改过的内容会被换掉').waitFor();
   await button('确认更新 / 恢复').click();
   await page.getByText('从本机导入 · 仅保存在本机').waitFor();
   await button('查看技能指令').click();

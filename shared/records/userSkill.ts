@@ -36,6 +36,8 @@ export interface UserSkillPreview extends SkillPackageInspection {
   readonly token: string;
   readonly origin: UserSkillOrigin;
   readonly matches: readonly UserSkillMatch[];
+  /** The installed skills that their author has corrected in the folder: whatever takes their place takes that away. */
+  readonly editedIds?: readonly string[];
   /** The skill that an earlier result of the same conversation became under this name. */
   readonly targetId?: string;
   readonly installedId?: string;

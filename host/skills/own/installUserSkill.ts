@@ -7,7 +7,7 @@ import { copySkillDirectory } from './copyPackage';
 import { changeDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
 import { changeUserSkills, removeLeftovers } from './skillUsage';
-import { isFromPreview, rememberInstallation, reopenStaging } from './staging';
+import { findEdited, isFromPreview, rememberInstallation, reopenStaging } from './staging';
 import {
   installedRecord,
   isLive,
@@ -49,18 +49,18 @@ async function addRevision(
   }
 }
 
-/** Skills that an installation would only repeat. */
-function findInstalled(
+/** A skill that an installation would only repeat. */
+async function findInstalled(
   skills: UserSkills,
   given: Pick<UserSkillInstallInput, 'token' | 'digest'>,
   { installedId, isNew }: { readonly installedId?: string; readonly isNew: boolean },
-): UserSkillInstallation | undefined {
+): Promise<UserSkillInstallation | undefined> {
   const live = Object.values(skills).filter(isLive);
-  return (
-    live.find((skill) => isFromPreview(skill, given)) ??
-    live.find(({ id }) => id === installedId) ??
-    (isNew ? live.find(({ digest }) => digest === given.digest) : undefined)
-  );
+  const known =
+    live.find((skill) => isFromPreview(skill, given)) ?? live.find(({ id }) => id === installedId);
+  if (known || !isNew) return known;
+  const editedIds = await findEdited(skills);
+  return live.find(({ id, digest }) => digest === given.digest && !editedIds.includes(id));
 }
 
 async function remember(token: string, id: string, draftId: string | undefined): Promise<void> {
@@ -79,7 +79,7 @@ export function installUserSkill(input: UserSkillInstallInput): Promise<SkillRec
     }
     const skills = await readUserSkills();
     const { installedId } = preview;
-    const installed = findInstalled(skills, input, { installedId, isNew: !targetId });
+    const installed = await findInstalled(skills, input, { installedId, isNew: !targetId });
     if (installed) {
       await settle(remember(token, installed.id, draftId));
       return installedRecord(installed);

@@ -15,10 +15,14 @@ interface FoundFile {
 }
 
 /** Every file below the folder, in one order on all systems. Anything but plain files is refused. */
-export async function* walkPackage(root: string): AsyncGenerator<FoundFile> {
+export async function* walkPackage(
+  root: string,
+  isLeftOut: (name: string) => boolean = () => false,
+): AsyncGenerator<FoundFile> {
   const counted = budget();
   async function* visit(folder: string): AsyncGenerator<FoundFile> {
     for (const name of (await readdir(join(root, folder))).sort()) {
+      if (isLeftOut(name)) continue;
       const path = folder ? `${folder}/${name}` : name;
       counted.entry('目录条目过多。');
       const stats = await lstat(join(root, safePackagePath(path)));
@@ -36,10 +40,11 @@ export async function* walkPackage(root: string): AsyncGenerator<FoundFile> {
 /** What a package holds, and the one name of exactly that content. */
 export async function readPackageFiles(
   root: string,
+  isLeftOut?: (name: string) => boolean,
 ): Promise<{ readonly files: PackageFiles; readonly digest: string }> {
   const digest = createHash('sha256');
   const files: PackageFiles[number][] = [];
-  for await (const { path, size, mode } of walkPackage(root)) {
+  for await (const { path, size, mode } of walkPackage(root, isLeftOut)) {
     const bytes = await readFile(join(root, path));
     if (bytes.length !== size) throw new Error(`文件在校验时发生变化：${path}`);
     digest.update(JSON.stringify([path, mode & 0o111, size])).update(bytes);

@@ -16,7 +16,8 @@ import { removeFolder, renameReleased } from '../../disk/onceReleased';
 import { copySkillDirectory, extractSkillZip, findSkillRoot, isPlainFile } from './copyPackage';
 import { readDraft } from './draftRecords';
 import { inspectSkillPackage } from './inspectPackage';
-import { PACKAGE_LIMITS } from './packageRules';
+import { readPackageFiles } from './packageContent';
+import { excluded, PACKAGE_LIMITS } from './packageRules';
 import {
   checkedId,
   installedRecord,
@@ -75,12 +76,31 @@ const takeIn: Readonly<
   file: copyText,
 };
 
+/** The skills that were corrected in their folders, which go with the next update. To look into one corrects nothing. */
+export async function findEdited(skills: UserSkills): Promise<readonly string[]> {
+  const edited: string[] = [];
+  // One after another: a package may hold up to 200 MiB.
+  for (const skill of Object.values(skills).filter(isLive)) {
+    const folder = revisionFolder(skill);
+    const { digest } = await readPackageFiles(folder, excluded).catch(() => skill);
+    if (digest !== skill.digest) edited.push(skill.id);
+  }
+  return edited;
+}
+
+type Found = SkillPackageInspection & Pick<UserSkillPreview, 'editedIds'>;
+
 const toMatch = (
   { id, name, digest, removed }: UserSkillInstallation,
-  found: SkillPackageInspection,
-): UserSkillMatch => ({ id, name, identical: digest === found.digest, removed: removed === true });
+  found: Found,
+): UserSkillMatch => ({
+  id,
+  name,
+  identical: digest === found.digest && !found.editedIds?.includes(id),
+  removed: removed === true,
+});
 
-const findMatches = (skills: UserSkills, found: SkillPackageInspection): UserSkillMatch[] =>
+const findMatches = (skills: UserSkills, found: Found): UserSkillMatch[] =>
   Object.values(skills)
     .filter(
       ({ digest, name, package: installed }) =>
@@ -103,13 +123,14 @@ export async function stageUserSkill(
     await mkdir(contents, { recursive: true });
     const leftOut = await takeIn[kind](source, contents);
     const root = await findSkillRoot(contents);
-    const found = await inspectSkillPackage(root);
+    const skills = await knownSkills();
+    const found = { ...(await inspectSkillPackage(root)), editedIds: await findEdited(skills) };
     const preview: UserSkillPreview = {
       ...found,
       warnings: [...leftOut, ...found.warnings],
       token,
       origin,
-      matches: findMatches(await knownSkills(), found),
+      matches: findMatches(skills, found),
     };
     const record: StagingRecord = {
       root: relative(stagingFolder(token), root),
@@ -213,27 +234,15 @@ export async function reopenStaging(token: string): Promise<StagingRecord & { fo
   return { ...record, folder, preview: { ...preview, availability: found.availability, warnings } };
 }
 
-/** An installed skill can be corrected in its folder, which goes with the next update. */
-const isEdited = (skill: UserSkillInstallation): Promise<boolean> =>
-  inspectSkillPackage(revisionFolder(skill)).then(
-    ({ digest }) => digest !== skill.digest,
-    () => false,
-  );
-
 /** What its author has called a skill, and said of it, outlasts the words of the draft that updates it. */
-async function asUpdate(
+const asUpdate = (
   preview: UserSkillPreview,
-  skill: UserSkillInstallation,
-): Promise<UserSkillPreview> {
-  const { name, description, package: draft } = skill;
-  const loss = `你在「${name}」的文件夹里改过的内容会被换掉，要留的请先抄出来。`;
-  return {
-    ...preview,
-    name: name === draft.name ? preview.name : name,
-    description: description === draft.description ? preview.description : description,
-    warnings: (await isEdited(skill)) ? [loss, ...preview.warnings] : preview.warnings,
-  };
-}
+  { name, description, package: draft }: UserSkillInstallation,
+): UserSkillPreview => ({
+  ...preview,
+  name: name === draft.name ? preview.name : name,
+  description: description === draft.description ? preview.description : description,
+});
 
 /** A draft keeps its token when its author corrects it. */
 export const isFromPreview = (
@@ -243,7 +252,8 @@ export const isFromPreview = (
 
 export async function readUserSkillPreview(token: string): Promise<UserSkillPreview> {
   const { preview, draftId } = await reopenStaging(token);
-  const skills = Object.values(await knownSkills());
+  const known = await knownSkills();
+  const skills = Object.values(known);
   const live = skills.filter(isLive);
   // Each run takes the draft in anew: unchanged, it is still what was installed.
   const isSameDraft = ({ creationDraftId, digest }: UserSkillInstallation) =>
@@ -254,7 +264,8 @@ export async function readUserSkillPreview(token: string): Promise<UserSkillPrev
     live.find(isSameDraft);
   const updated = skills.find(({ id }) => id === preview.targetId);
   return {
-    ...(updated ? await asUpdate(preview, updated) : preview),
+    ...(updated ? asUpdate(preview, updated) : preview),
+    editedIds: await findEdited(known),
     installedSkill: installed && installedRecord(installed),
   };
 }

@@ -290,13 +290,19 @@ describe('a skill that the agent writes', () => {
     expect(await drafted('2', '每章最后留一个问题。\n不写梦。')).toBe(other.id);
   });
 
-  test('warns its author of what was corrected in the folder that it replaces', async () => {
-    const { path } = await install(
+  test('knows what was corrected in the folder that it would replace, as a file does', async () => {
+    const { id, path } = await install(
       await readUserSkillPreview((await finish('1', '一'))?.token ?? ''),
     );
+    // As macOS does in whatever is opened.
+    await writeFile(join(path, '.DS_Store'), '');
+    expect((await stage('别的')).editedIds).toEqual([]);
     await writeFile(join(path, 'SKILL.md'), '一，在文件夹里改过');
-    const { warnings } = await readUserSkillPreview((await finish('2', '二'))?.token ?? '');
-    expect(warnings).toEqual([expect.stringContaining('改过的内容会被换掉')]);
+    const { editedIds } = await readUserSkillPreview((await finish('2', '二'))?.token ?? '');
+    expect(editedIds).toEqual([id]);
+    const original = await stage('', { 'SKILL.md': '一' });
+    expect(original).toMatchObject({ editedIds: [id], matches: [{ id, identical: false }] });
+    expect((await readUserSkill((await install(original)).id)).text).toBe('一');
   });
 
   test('is not what a stopped run has left of it', async () => {

@@ -155,7 +155,7 @@ function HeldPackage({
   readonly isBusy: boolean;
   readonly onChange: (change: Partial<Held>) => void;
 }) {
-  const { matches, version, files } = preview;
+  const { matches, version, files, editedIds } = preview;
   return (
     <>
       <Field
@@ -189,6 +189,11 @@ function HeldPackage({
             ]}
           />
         </div>
+      )}
+      {editedIds?.includes(target) && (
+        <p className="notice notice-warning">
+          你在这个技能的文件夹里改过的内容会被换掉，要留的请先抄出来。
+        </p>
       )}
       <div className={style.package}>
         <p className="num">
