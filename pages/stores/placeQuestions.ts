@@ -25,8 +25,11 @@ async function findSentAway(projectId: string, file: OpenFile) {
   const places = new Set(hits.map(({ path }) => path));
   places.delete(file.path);
   const read = (path: string) => bridge.readFile(projectId, path).catch(() => undefined);
-  const texts = await Promise.all([...places].map(read));
-  return texts.find((text) => text && !isCopyOf(text.content, file.content))?.path;
+  const [here, ...texts] = await Promise.all([file.path, ...places].map(read));
+  // Without a title any other place looks like a copy. But who writes a chapter anew beside one leaves its title here too.
+  const isCopy = (text: OpenFile) =>
+    [here, text].every((one) => isCopyOf(one?.content, file.content));
+  return texts.find((text) => text && !isCopy(text))?.path;
 }
 
 /** Where chapters have other numbers by now, the author's words would take the place of another one. */
