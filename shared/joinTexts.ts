@@ -145,7 +145,8 @@ const goesOn = (text: string, from: string): boolean => {
 
 /** What two have added behind one sentence. */
 function joinAdded(own: string, others: string, isEnd: boolean): string | undefined {
-  if (others === '' || goesOn(own, others)) return own;
+  // Others may have read half of a sentence that its author has finished since.
+  if (own.startsWith(others)) return own;
   if (own === '' || goesOn(others, own)) return others;
   // What goes on in a paragraph comes before the next. At the end, the author's words stay where they are being written.
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
@@ -164,7 +165,8 @@ function joinPlaces(own: readonly Place[], others: readonly Place[]): string | u
     const other = others[i];
     if (!other) return undefined;
     // Where both have done the same, one may have gone on from it.
-    const isShared = is === other.is && (goesOn(added, other.added) || goesOn(other.added, added));
+    const isFurther = other.added !== '' && added.startsWith(other.added);
+    const isShared = is === other.is && (isFurther || goesOn(other.added, added));
     const hasPlace = isPlaced(added, others, i) && isPlaced(other.added, own, i);
     if (!isShared && !hasPlace) return undefined;
     const sentence = joinSentence(was, is, other.is);

@@ -683,6 +683,13 @@ test.each([
     both: '雾从河心起来。\n\n他听\n\n船靠岸了。\n\n他听见钟声。\n',
   },
   {
+    where: 'a sentence that the agent has read half written',
+    before: '雾从河心起来。\n',
+    own: '雾从河心起来。\n\n他听见钟声。\n',
+    others: '雾从江心起来。\n\n他听见\n',
+    both: '雾从江心起来。\n\n他听见钟声。\n',
+  },
+  {
     where: 'the paragraph beside',
     before: '雾从河心起来。\n\n船靠岸了。灯灭。',
     own: '雾从河心起来。\n\n船靠岸了。灯灭。他听见钟声。\n\n谁也没有动，',
