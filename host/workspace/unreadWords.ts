@@ -64,9 +64,11 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
-      const gone = new Set([...(deleted.get(path) ?? []), ...linesOf(found)]);
-      for (const line of linesOf(left)) gone.delete(line);
-      deleted.set(path, gone);
+      const [now, text] = [new Set(linesOf(left)), unmarked(left)];
+      // One that has only grown is still there, and an agent may put something behind what it knows of it.
+      const isGone = (line: string) => !now.has(line) && !text.includes(line);
+      const before = [...(deleted.get(path) ?? []), ...linesOf(found)];
+      deleted.set(path, new Set(before.filter(isGone)));
       // An editor saves only over what it has read: of what was left out by then, its author knows.
       leftOut.set(path, false);
     },

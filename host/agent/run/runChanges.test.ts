@@ -375,6 +375,7 @@ const LOOK = command(`cat ${PATH}`);
 const LOOK_AT_LINES = command(`nl -ba ${PATH}`);
 const RENAME = command("sed -i 's/陆沉舟/陆渊/g' *.md");
 const WRITE = command(`cat > ${PATH} <<EOF\n雾。\n\n\\"陆沉舟\\"没有回头。\nEOF`);
+const GO_ON = command(`python3 -c 'put("\\"陆沉舟\\"没有回头。", "雾散了。")'`);
 const CORRECT = {
   name: 'apply_patch',
   input: `*** Update File: ${PATH}\n-"陆沉舟"没有回头。她笑了。\n+"陆沉舟"没有回头。她哭了。`,
@@ -384,6 +385,7 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
   ['corrects them', false, [CORRECT, '笑', '哭']],
   ['reads them, and writes the chapter anew', false, [LOOK, '', ''], [WRITE, '她笑了。', '']],
   ['reads their lines, and does so', false, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
+  ['writes on behind the part that it has read', false, [GO_ON, '头。', '头。\n\n雾散了。']],
   ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
   [
     'does so after it has named somebody otherwise',
