@@ -211,3 +211,7 @@ export function joinTexts(before: string, own: string, others: string): string |
   if (!joined?.startsWith(start) || isMiscounted(joined, before, own, others)) return undefined;
   return joined.slice(start.length) + endOf(endOf(own) === endOf(before) ? others : own);
 }
+
+/** Whether a text has only got back what stood in an older one: an agent had left it out, say. */
+export const hasOnlyGotBack = (older = '', text = '', now = ''): boolean =>
+  ![older, text, now].includes('') && now !== older && joinTexts(text, now, older) === older;

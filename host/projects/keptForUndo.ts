@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileExists, readIfPresent } from '../disk/existence';
 import { replaceFile } from '../disk/replaceFile';
@@ -24,3 +24,11 @@ export async function keepRemoved(projectId: string, hash: string, file: string)
 
 export const readRemoved = (projectId: string, hash: string): Promise<Buffer | undefined> =>
   readIfPresent(placeOfRemoved(projectId, hash));
+
+/** Keeps the text that an undo of a change takes away, unless the record of the change tells it. */
+export async function keepTaken(projectId: string, changeId: string, text?: string): Promise<void> {
+  const place = placeOfRemoved(projectId, changeId);
+  if (text === undefined) return rm(place, { force: true });
+  await mkdir(dirname(place), { recursive: true });
+  await replaceFile(place, text, { temporary: `${place}.new` });
+}

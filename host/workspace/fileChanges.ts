@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { isCounted } from '../../lib/facts/countedFiles';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
-import { joinTexts } from '../../shared/joinTexts';
+import { hasOnlyGotBack } from '../../shared/joinTexts';
 import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -70,16 +70,6 @@ function findUnread(...snapshots: readonly ProjectFileSnapshot[]): (path: string
 }
 
 /**
- * Whether others have brought back what a run had left out, and nothing else. Then its change ends with that: else it could
- * not be taken back, though nobody has written anything since.
- */
-function isPutBack(begin: FileDigest | undefined, { found, left }: Replacement): boolean {
-  const [before, written, now] = [begin, found, left].map(textOf);
-  if (!before || !written || !now || now === before) return false;
-  return joinTexts(written, now, before) === before;
-}
-
-/**
  * What became of one file without others. Each of their steps ends one change and begins the next: an
  * undo goes back to the author's own text, and never behind it.
  */
@@ -94,7 +84,8 @@ function describeChanges(
   const begins = [before];
   const ends: (FileDigest | undefined)[] = [];
   for (const step of steps) {
-    if (isPutBack(begins.at(-1), step)) continue;
+    // Where others only bring back what the run had left out, its change ends with that.
+    if (hasOnlyGotBack(textOf(begins.at(-1)), textOf(step.found), textOf(step.left))) continue;
     ends.push(step.found);
     begins.push(step.left);
   }

@@ -2,7 +2,7 @@ import { readdir, readFile, realpath, rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { mapWithConcurrency } from '../../shared/concurrency';
 import { isEditableTextPath } from '../../shared/fileKinds';
-import { joinTexts } from '../../shared/joinTexts';
+import { hasOnlyGotBack, joinTexts } from '../../shared/joinTexts';
 import { messageOf } from '../../shared/messageOf';
 import { normalizeRelativePath } from '../../shared/paths';
 import type {
@@ -19,7 +19,7 @@ import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
 import { MAX_KEPT_BYTES } from '../disk/threads/digests';
-import { keepRemoved, readRemoved } from '../projects/keptForUndo';
+import { keepRemoved, keepTaken, readRemoved } from '../projects/keptForUndo';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { changedLines, textBefore } from './diffText';
 import { groupMoves, type LongTexts } from './groupMoves';
@@ -286,11 +286,29 @@ async function restore(projectId: string, changes: readonly JoinedChange[]) {
   return { done, changeIds, skipped };
 }
 
+/**
+ * A change as its file is now, where others have only brought back what it had left out: the editor does so by itself, often
+ * after the end of the run. An undo takes that along, since it stood there before, and keeps it to make the change again.
+ */
+async function withPutBack(project: ProjectRecord, change: JoinedChange): Promise<JoinedChange> {
+  const { id, nextContent: written } = change;
+  const file = await resolveProjectPath(project, change.path);
+  const [before, now] = [textBefore(change), await readCurrentTextIfPresent(file)];
+  if (now === written) await keepTaken(project.id, id);
+  if (!hasOnlyGotBack(before, written, now)) return change;
+  await keepTaken(project.id, id, now);
+  return { ...change, nextContent: now };
+}
+
 export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeRevertResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes));
+  const project = await requireProject(projectId);
+  const present = await mapWithConcurrency(joinChanges(changes), 8, (change) =>
+    withPutBack(project, change).catch(() => change),
+  );
+  const { done, ...rest } = await restore(projectId, present);
   return { reverted: done, ...rest };
 }
 
@@ -298,6 +316,10 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const { done, ...rest } = await restore(projectId, joinChanges(changes).map(turned));
+  const taken = await mapWithConcurrency(joinChanges(changes), 8, async (change) => {
+    const text = await readRemoved(projectId, change.id);
+    return turned(text ? { ...change, nextContent: `${text}` } : change);
+  });
+  const { done, ...rest } = await restore(projectId, taken);
   return { applied: done, ...rest };
 }

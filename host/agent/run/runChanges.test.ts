@@ -336,23 +336,33 @@ test.each([
   expect(await read()).toBe(left);
 });
 
-test('what a run left out of a chapter and its author put back stands in the way of no undo', async () => {
-  const [own, anew] = ['雾从河心起来。船来了。\n\n灯灭了。', '雾从江心起来。\n\n灯灭了。'];
-  await writeFile(chapter(), '雾从河心起来。\n\n灯灭了。');
-  const run = begin();
-  const files = await follow(run);
-  await writeProjectFile(project.id, PATH, own);
-  await patch(run, '', () => writeFile(chapter(), anew));
-  const joined = '雾从江心起来。船来了。\n\n灯灭了。';
-  await writeProjectFile(project.id, PATH, joined);
-  const { changes } = await findChanges(run, files);
-  await files.end();
-  endRootRunWindow(run.id);
-  await revertProjectFileChanges(project.id, changes);
-  expect(await read()).toBe(own);
-  await applyProjectFileChanges(project.id, changes);
-  expect(await read()).toBe(joined);
-});
+test.each(['before', 'after'])(
+  'what a run left out of a chapter and its author puts back %s its end stands in the way of no undo',
+  async (when) => {
+    const [own, anew] = ['雾从河心起来。船来了。\n\n灯灭了。', '雾从江心起来。\n\n灯灭了。'];
+    await writeFile(chapter(), '雾从河心起来。\n\n灯灭了。');
+    const run = begin();
+    const files = await follow(run);
+    await writeProjectFile(project.id, PATH, own);
+    await patch(run, '', () => writeFile(chapter(), anew));
+    const joined = '雾从江心起来。船来了。\n\n灯灭了。';
+    const putBack = () => writeProjectFile(project.id, PATH, joined);
+    if (when === 'before') await putBack();
+    const { changes } = await findChanges(run, files);
+    await files.end();
+    endRootRunWindow(run.id);
+    if (when === 'after') await putBack();
+    // An undo keeps that for each time that the change is made again.
+    for (let time = 0; time < 2; time += 1) {
+      await revertProjectFileChanges(project.id, changes);
+      expect(await read()).toBe(own);
+      await applyProjectFileChanges(project.id, changes);
+      expect(await read()).toBe(joined);
+    }
+    await writeProjectFile(project.id, PATH, `${joined}钟响了。`);
+    expect((await revertProjectFileChanges(project.id, changes)).reverted).toEqual([]);
+  },
+);
 
 test('an agent finds the first line of a text from Windows, and an undo brings back each byte', async () => {
   await writeFile(chapter(), '\uFEFF# 渡\r\n雾');
