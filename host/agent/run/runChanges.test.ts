@@ -383,6 +383,15 @@ test('an agent finds the first line of a text from Windows, and an undo brings b
 const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
 const LOOK = command(`cat ${PATH}`);
 const LOOK_AT_LINES = command(`nl -ba ${PATH}`);
+const LOOK_ABOVE = command(`sed -n 1,2p ${PATH}`);
+const LOOK_BELOW = command(`sed -n '3,$p' ${PATH}`);
+/** What the agent is shown of the lines of a text. */
+const LOOKS = new Map<JsonRecord, (lines: readonly string[]) => string>([
+  [LOOK, (lines) => lines.join('\n')],
+  [LOOK_AT_LINES, (lines) => lines.map((line, i) => `     ${i + 1}\t${line}\r\n`).join('')],
+  [LOOK_ABOVE, (lines) => lines.slice(0, 2).join('\n')],
+  [LOOK_BELOW, (lines) => lines.slice(2).join('\n')],
+]);
 const RENAME = command("sed -i 's/陆沉舟/陆渊/g' *.md");
 const WRITE = command(`cat > ${PATH} <<EOF\n雾。\n\n\\"陆沉舟\\"没有回头。\nEOF`);
 const GO_ON = command(`python3 -c 'put("\\"陆沉舟\\"没有回头。", "雾散了。")'`);
@@ -395,6 +404,14 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
   ['corrects them', false, [CORRECT, '笑', '哭']],
   ['reads them, and writes the chapter anew', false, [LOOK, '', ''], [WRITE, '她笑了。', '']],
   ['reads their lines, and does so', false, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
+  [
+    'reads them in two pieces, and does so',
+    false,
+    [LOOK_BELOW, '', ''],
+    [LOOK_ABOVE, '', ''],
+    [WRITE, '她笑了。', ''],
+  ],
+  ['reads what is above them, and does so', true, [LOOK_ABOVE, '', ''], [WRITE, '她笑了。', '']],
   ['writes on behind the part that it has read', false, [GO_ON, '头。', '头。\n\n雾散了。']],
   ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
   [
@@ -427,8 +444,7 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
       await onCalls?.([call]);
       await writeFile(chapter(), (await read()).replace(from, to));
       await onAsked?.();
-      const lines = (await read()).split('\n').map((line, i) => `     ${i + 1}\t${line}\r\n`);
-      const answer = call === LOOK ? await read() : call === LOOK_AT_LINES ? lines.join('') : '';
+      const answer = LOOKS.get(call)?.((await read()).split('\n')) ?? '';
       await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
     }
     await end();

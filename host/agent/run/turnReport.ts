@@ -27,7 +27,7 @@ const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
 const tail = (text: string) => text.slice(-MAX_OUTPUT);
 
-const withPlainEnds = (text: string) => text.replaceAll('\r\n', '\n');
+const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
 function describeTool(item: ToolItem): { readonly name: string; readonly summary: string } {
   switch (item.type) {
@@ -74,6 +74,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
   const heard = new Set<string>();
   /** Nobody asks what a helper knows of the files, nor an agent that takes a book apart. */
   const isForAuthor = !run.branch && !isBookContainer(run.project);
+  /** What the agent has not yet been shown of texts, by their digests: a long one is read in pieces. */
+  const unshown = new Map<string, readonly string[]>();
   let sequence = 0;
   let refused = 0;
   let isThinkingLive = false;
@@ -112,13 +114,16 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const { toldUnseen = [] } = run.active;
     const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
     const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
-    // The shell of Windows ends each line in its own way, and many ask for a number before it.
-    const lines = withPlainEnds(answer);
-    const shown = [lines, lines.replace(/^ *\d+\t/gm, '')];
+    // Many ask for a number before each line.
+    const shown = new Set(linesOf(answer).flatMap((line) => [line, line.replace(/^\d+\t/, '')]));
     const whole = [...found].flatMap(([path, digest]) => {
-      const text = digest?.text && withPlainEnds(Buffer.from(digest.text).toString()).trim();
-      const isWhole = text && shown.some((one) => one.includes(text));
-      return isWhole ? { path, hash: digest.hash } : [];
+      if (!digest?.text?.length) return [];
+      const { hash, text } = digest;
+      const lines = unshown.get(hash) ?? linesOf(Buffer.from(text).toString()).filter(Boolean);
+      const rest = lines.filter((line) => !shown.has(line));
+      if (rest.length > 0) unshown.set(hash, rest);
+      else unshown.delete(hash);
+      return rest.length > 0 ? [] : { path, hash };
     });
     if (whole.length === 0) return;
     const paths = whole.map(({ path }) => path);
