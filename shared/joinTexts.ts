@@ -144,20 +144,23 @@ const goesOn = (text: string, from: string): boolean => {
 };
 
 /** What two have added behind one sentence. */
-function joinAdded(own: string, others: string, isEnd: boolean): string | undefined {
+function joinAdded(own: string, others: string): string | undefined {
   // Others may have read half of a sentence that its author has finished since.
   if (own.startsWith(others)) return own;
   if (own === '' || goesOn(others, own)) return others;
-  // What goes on in a paragraph comes before the next. At the end, the author's words stay where they are being written.
+  // What goes on in a paragraph comes before the next. Else the author's words stay where they are being written.
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
   const [first, next] = isBelow ? [others, own] : [own, others];
-  const isInOrder = beginsParagraph(next) && (isEnd || !/[\r\n]/.test(first));
-  return isInOrder ? first + next : undefined;
+  return beginsParagraph(next) ? first + next : undefined;
 }
 
-/** Whether the other text has a place for what has come. A paragraph finds it also above what is below. */
-const isPlaced = (added: string, other: readonly Place[], at: number) =>
-  added === '' || other[at]?.is || (beginsParagraph(added) && other[at + 1]?.is);
+/** Whether the other text has a place for what has come. */
+function isPlaced(added: string, other: readonly Place[], at: number): boolean {
+  if (added === '' || other[at]?.is) return true;
+  // A paragraph finds it also above what is below. At the end there is one, unless nothing else has stayed.
+  const isBeside = other[at + 1]?.is ?? other.some(({ is }) => is);
+  return beginsParagraph(added) && Boolean(isBeside);
+}
 
 function joinPlaces(own: readonly Place[], others: readonly Place[]): string | undefined {
   let joined = '';
@@ -170,7 +173,7 @@ function joinPlaces(own: readonly Place[], others: readonly Place[]): string | u
     const hasPlace = isPlaced(added, others, i) && isPlaced(other.added, own, i);
     if (!isShared && !hasPlace) return undefined;
     const sentence = joinSentence(was, is, other.is);
-    const more = joinAdded(added, other.added, i === own.length - 1);
+    const more = joinAdded(added, other.added);
     if (sentence === undefined || more === undefined) return undefined;
     joined += sentence + more;
   }

@@ -683,6 +683,20 @@ test.each([
     both: '雾从河心起来。\n\n他听\n\n船靠岸了。\n\n他听见钟声。\n',
   },
   {
+    where: 'new paragraphs between the same two',
+    before: '雾浓。\n\n灯。',
+    own: '雾浓。\n\n船来了。\n\n灯。',
+    others: '雾浓。\n\n天亮。\n\n灯。',
+    both: '雾浓。\n\n船来了。\n\n天亮。\n\n灯。',
+  },
+  {
+    where: 'a new paragraph below the sentence that is deleted',
+    before: '雾浓。\n\n船。灯。',
+    own: '雾浓。\n\n船。',
+    others: '雾浓。\n\n船。灯。\n\n天亮。',
+    both: '雾浓。\n\n船。\n\n天亮。',
+  },
+  {
     where: 'a sentence that the agent has read half written',
     before: '雾从河心起来。\n',
     own: '雾从河心起来。\n\n他听见钟声。\n',
@@ -761,7 +775,7 @@ test.each([
 
 const fog = '雾从河心慢慢地起来。';
 test.each([
-  ['what two add in one place', `${fog}\n船。\n灯。\n钟。`, `${fog}\n桥。\n灯。\n钟。`],
+  ['what two add to one sentence', `${fog}船。\n灯。\n钟。`, `${fog}桥。\n灯。\n钟。`],
   ['what both hold already', `${fog}\n灯。\n钟。\n船。`, `${fog}\n灯。\n鼓。\n船。`],
   ['what two move elsewhere', `灯。\n${fog}\n钟。`, `灯。\n钟。\n${fog}`],
   ['what one adds to a paragraph that the other deletes', `${fog}船来。\n灯。\n钟。`, '灯。\n钟。'],
