@@ -204,15 +204,27 @@ function isMiscounted(joined: string, before: string, ...both: readonly string[]
 
 const endOf = (text: string): string => text.slice(text.trimEnd().length);
 
+const BREAK = /\r?\n/g;
+
+/** How a text breaks its lines, if it does so in one way. */
+function breakOf(text: string): string | undefined {
+  const [one, another] = new Set(text.match(BREAK));
+  return another ? undefined : one;
+}
+
 /** A text with what two have changed in it, if that leaves no doubt. */
 export function joinTexts(before: string, own: string, others: string): string | undefined {
   if (others === before) return own;
+  // Whoever breaks all lines in another way has changed none of them.
+  const lineBreak = breakOf(others);
+  const broken = (text: string) => (lineBreak ? text.replace(BREAK, lineBreak) : text);
+  const [was, is] = [broken(before), broken(own)];
   // The first paragraph is one like the others.
-  const start = before.includes('\n\n') ? '\n\n' : '\n';
-  const placesOf = (text: string) => placesIn(start + before.trimEnd(), start + text.trimEnd());
-  const joined = joinPlaces(placesOf(own), placesOf(others));
-  if (!joined?.startsWith(start) || isMiscounted(joined, before, own, others)) return undefined;
-  return joined.slice(start.length) + endOf(endOf(own) === endOf(before) ? others : own);
+  const start = was.includes('\n\n') ? '\n\n' : '\n';
+  const placesOf = (text: string) => placesIn(start + was.trimEnd(), start + text.trimEnd());
+  const joined = joinPlaces(placesOf(is), placesOf(others));
+  if (!joined?.startsWith(start) || isMiscounted(joined, was, is, others)) return undefined;
+  return joined.slice(start.length) + endOf(endOf(is) === endOf(was) ? others : is);
 }
 
 /** Whether a text has only got back what stood in an older one: an agent had left it out, say. */

@@ -753,6 +753,13 @@ test.each([
     both: '天亮。船来了。',
   },
   {
+    where: 'a text from Windows, of which it breaks all lines in another way,',
+    before: '雾浓。\r\n\r\n灯。',
+    own: '雾浓。\r\n\r\n船来了。\r\n\r\n灯。',
+    others: '雾浓。\n\n灯灭。',
+    both: '雾浓。\n\n船来了。\n\n灯灭。',
+  },
+  {
     where: 'the next row of a table',
     before: '| 渡口 | 退修 |\n| 末班车 | 未写 |\n| 借伞 | 已付 |',
     own: '| 渡口 | 退修 |\n| 末班车 | 写完 |\n| 借伞 | 已付 |',
