@@ -135,24 +135,39 @@ function isAway(path: string, changes: readonly Change[]): boolean {
   return changes.some((other) => hasComeHere(other) || (hasItNow(other) && !isCopy(other)));
 }
 
-/** The other part of a divided chapter, if its author's own words have their place there alone. A copy is no part. */
-function partWith(path: string, { startedFrom, text }: OwnWords, texts: readonly PresentText[]) {
-  const isPart = ({ content }: PresentText) => isMostlyIn(content, startedFrom);
-  const hasPlace = (part: PresentText) => joinTexts(startedFrom, text, part.content) !== undefined;
+/** The files into which a chapter was divided, first what is left of it; none where it still is one. A copy is no part. */
+function partsOf(path: string, before: string, texts: readonly PresentText[]) {
+  const isPart = ({ content }: PresentText) => isMostlyIn(content, before);
   const rest = texts.find((part) => part.path === path);
-  if (!rest || !isPart(rest) || hasPlace(rest)) return undefined;
+  if (!rest || !isPart(rest)) return [];
   const isCopy = ({ content }: PresentText) => isMostlyIn(rest.content, content);
-  return texts.find((part) => isPart(part) && !isCopy(part) && hasPlace(part))?.path;
+  const others = texts.filter((part) => isPart(part) && !isCopy(part));
+  return others.length > 0 ? [rest, ...others] : [];
+}
+
+/** The other part of a divided chapter, if its author's own words have their place there alone. */
+function partWith(path: string, { startedFrom, text }: OwnWords, texts: readonly PresentText[]) {
+  const hasPlace = (part: PresentText) => joinTexts(startedFrom, text, part.content) !== undefined;
+  const [rest, ...others] = partsOf(path, startedFrom, texts);
+  return rest && !hasPlace(rest) ? others.find(hasPlace)?.path : undefined;
+}
+
+/** All that stands where a document has gone to that has left its file, or was divided; nothing for any other. */
+function textNow(path: string, changes: readonly Change[]): string {
+  const before = changes.findLast((change) => change.path === path)?.previousContent ?? '';
+  const texts = textsOf(changes);
+  const places = isAway(path, changes) ? texts : partsOf(path, before, texts);
+  return places.map(({ content }) => content).join('\n');
 }
 
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
+  const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
   // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
   for (const path of pathsSavedMeanwhile(projectId)) {
-    const isIn = (text: PresentText) => !overwrittenWords(projectId, { ...text, path });
-    if (isAway(path, changes) && textsOf(changes).some(isIn)) forgetSaves(projectId, path);
+    const content = textNow(path, changes);
+    if (content && !overwrittenWords(projectId, { path, content })) forgetSaves(projectId, path);
   }
-  const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
   if (workspace().selectedProjectId !== projectId) return;
   const documents = [...drafts(), ...(await waitingDrafts(projectId))];
   const found = documents.flatMap((draft) => {

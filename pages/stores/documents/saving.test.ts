@@ -1027,6 +1027,30 @@ test.each([
   },
 );
 
+test('who has written in both halves of a chapter before it is divided finds each in its file, unasked', async () => {
+  const half = '正文/第一章下.md';
+  const [above, below] = ['# 第一章\n雾从河心慢慢地起来。', '火从盐仓的北角烧起来。'];
+  disk.set(CHAPTER, `${above}\n${below}`);
+  await loadFromDisk('雾渡', CHAPTER);
+  await whileAgentWorks('雾渡', async () => {
+    const previousContent = `${above}船来了。\n${below}没有人喊。`;
+    type(previousContent);
+    await saveDocument();
+    const changes = [
+      { action: 'create', path: half, nextContent: `# 第一章下\n${below}没有人喊。` },
+      { action: 'modify', path: CHAPTER, previousContent, nextContent: `${above}船来了。` },
+    ] as const;
+    for (const { path, nextContent } of changes) disk.set(path, nextContent);
+    await followDisk();
+    await followMoves('雾渡', changes);
+  });
+  expect(workspace()).toMatchObject({
+    pendingDiskFilePath: null,
+    selectedFile: { path: CHAPTER },
+    draftFileContent: disk.get(CHAPTER),
+  });
+});
+
 test('who writes on in the little that is left of a divided chapter stays there', async () => {
   const [above, half] = ['# 第一章\n雾从河心慢慢地起来。', '正文/第一章下.md'];
   const below = '火从盐仓的北角烧起来，谁也没有喊。老人在灯下数着铜钱，数了三遍。';
