@@ -150,6 +150,6 @@ export async function pursue(
     const mayChange = next.tries > 0;
     const instruction = buildGoalContinuationInstruction(next.goal, finding, mayChange);
     const directive = buildDirective({ ...next, isOpen: mayChange });
-    turn = await takeRound(run, () => takeTurn(instruction, directive));
+    turn = await takeRound(run, () => takeTurn(instruction, directive), next.goal.idle_rounds);
   }
 }

@@ -49,13 +49,12 @@ function saidSince({ events, active }: AgentRun, begin: number): string {
 export const isCut = ({ project }: AgentRun, error: unknown): boolean =>
   describeFailure(project, error).errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
 
-const BREAK_MS = 60_000;
-
-/** A service that restarts would break off whatever it is asked within seconds. */
-export async function waitOutBreak(run: AgentRun): Promise<void> {
+/** A service that restarts breaks off whatever it is asked meanwhile: mostly for seconds, now and then for minutes. */
+export async function waitOutBreak(run: AgentRun, breaksBefore: number): Promise<void> {
   const { signal } = run.active.stop;
-  await run.record({ type: 'warning', message: '模型服务中断了这一轮，先等一分钟。' });
-  await pause(BREAK_MS, undefined, { signal }).catch(() => {});
+  const minutes = breaksBefore === 0 ? 1 : 5;
+  await run.record({ type: 'warning', message: `模型服务中断了这一轮，先等 ${minutes} 分钟。` });
+  await pause(minutes * 60_000, undefined, { signal }).catch(() => {});
 }
 
 /**
@@ -67,6 +66,7 @@ export async function waitOutBreak(run: AgentRun): Promise<void> {
 export async function takeRound(
   run: AgentRun,
   takeTurn: () => Promise<TurnResult>,
+  idleRounds = 0,
 ): Promise<TurnResult> {
   const begin = run.events.length;
   try {
@@ -78,7 +78,7 @@ export async function takeRound(
     if (!isSilence(error) && !isCutOff && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     // Three rounds in a row that come to nothing end a goal.
-    if (isCutOff) await waitOutBreak(run);
+    if (isCutOff) await waitOutBreak(run, idleRounds);
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
     };

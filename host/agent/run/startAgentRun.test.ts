@@ -736,9 +736,10 @@ describe('a run that ends well', () => {
       events?.filter((event) => event.type === 'tool' && event.name === 'goal.round'),
     ).toHaveLength(5);
     // A service that restarts would else end the goal within seconds.
-    expect(vi.mocked(sleep).mock.calls.filter(([ms]) => ms === 60_000)).toHaveLength(2);
+    const waits = vi.mocked(sleep).mock.calls.flatMap(([ms = 0]) => (ms > 15_000 ? ms : []));
+    expect(waits).toEqual([60_000, 300_000]);
     const notices = events?.flatMap((event) => (event.type === 'warning' ? event.message : []));
-    expect(notices?.filter((notice) => notice.endsWith('先等一分钟。'))).toHaveLength(2);
+    expect(notices?.filter((notice) => /先等 [15] 分钟。$/.test(notice))).toHaveLength(2);
     const replies = (await readConversation(project.id, conversationId)).slice(-4);
     expect(replies.slice(0, 3).map((message) => message.content)).toEqual([
       '/goal',

@@ -110,7 +110,7 @@ async function workOn(
     const isBroken = isAlone && isCut(run, error) && !isInsufficientCreditsMessage(error);
     const mayGoOn = (isRefused || isBroken) && hasWorkedSince(run, begin);
     if (!mayGoOn || breaks === MOST_BREAKS) throw error;
-    if (!isRefused) await waitOutBreak(run);
+    if (!isRefused) await waitOutBreak(run, breaks);
     await run.record({ type: 'generate', summary: '模型服务暂时没有回答，从中断处继续。' });
     return workOn(run, GO_ON, directive, breaks + 1);
   }
