@@ -201,6 +201,7 @@ test.each([
   ['unexpected status 502 Bad Gateway: ai_forward_failed: no connection, url: http://x', true],
   ['stream disconnected before completion: 无法连接语言模型（api.cn），请检查地址和网络。', true],
   ['stream disconnected before completion: 语言模型返回错误（522）：error code: 522', true],
+  ['unexpected status 522 <unknown status code>: error code: 522, url: http://x', true],
   ['stream disconnected before completion: 语言模型返回错误（429）：exceeded your quota', false],
   ['unexpected status 401 Unauthorized: 任务授权已失效，请重新发送任务。, url: http://x', true],
   ['unexpected status 401 Unauthorized: local_run_expired, url: http://x', false],

@@ -140,17 +140,17 @@ export const isThreadLost = (error: unknown): boolean => THREAD_LOST.test(String
 
 /**
  * What the agent program makes of a 429, a 503, no connection, or leave that has ended, as while a machine slept:
- * the next turn has its own. What an author's own model answers stands behind, or, from 521 to 523, what stands before
- * it and finds nobody there. Used up credit does not pass.
+ * the next turn has its own. From 521 to 523, the gateway before a service has found nobody there. What an author's own
+ * model answers stands behind. Used up credit does not pass.
  */
 const BUSY =
-  /^(?:exceeded retry limit, last status: 429|unexpected status (?:503|401(?!.*local_run_expired)|502[^:]*: ai_forward_failed: no connection)|Selected model is at capacity|stream disconnected before completion: (?:无法连接语言模型|语言模型返回错误（(?:429|503|52[123])）(?!.*quota)))/;
+  /^(?:exceeded retry limit, last status: 429|unexpected status (?:503|52[123]|401(?!.*local_run_expired)|502[^:]*: ai_forward_failed: no connection)|Selected model is at capacity|stream disconnected before completion: (?:无法连接语言模型|语言模型返回错误（(?:429|503|52[123])）(?!.*quota)))/;
 
 /** Whether a request was refused for the moment, or never left: no model has heard it, and nothing is paid. */
 export const isBusy = (error: unknown): boolean => BUSY.test(messageOf(error));
 
 const BROKEN =
-  /^(?:unexpected status |stream disconnected before completion: 语言模型返回错误（)(?:50[02]|529)/;
+  /^(?:unexpected status |stream disconnected before completion: 语言模型返回错误（)(?:50[02]|52[09])/;
 
 /**
  * Whether a service broke down over a request. It mostly takes the next one; what was too long for a gateway would be so

@@ -710,7 +710,7 @@ describe('a run that ends well', () => {
     const breaks = [
       'exceeded retry limit, last status: 429 Too Many Requests',
       'stream disconnected before completion: error decoding response body',
-      'stream disconnected before completion: 语言模型返回错误（500）：internal server error',
+      'stream disconnected before completion: 语言模型返回错误（520）：error code: 520',
     ];
     work = async (turn) => {
       const { home, prompt } = turn;
