@@ -62,6 +62,11 @@ describe('what ended a run', () => {
       'run_failed',
       /^AI 服务暂时繁忙/,
     ],
+    [
+      'unexpected status 522 <unknown status code>: error code: 522, url: http://127.0.0.1',
+      'run_failed',
+      /^AI 服务暂时繁忙/,
+    ],
     ['spawn /opt/Inkloom/codex ENOENT', 'run_failed', /^写作程序无法启动/],
     ['spawn C:\\Program Files\\codex.exe EPERM', 'run_failed', /^写作程序无法启动/],
     ['Codex exited with SIGKILL: Reading prompt', 'run_failed', /^写作程序意外中止/],

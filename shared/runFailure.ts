@@ -151,7 +151,6 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
     /last status: 429|返回错误（429）(?!.*[\u4e00-\u9fff])/,
     '请求过于频繁，请稍后重试；已写入的文件会保留。',
   ],
-  [/experiencing high demand/, 'AI 服务暂时繁忙，请稍后重试；已写入的文件会保留。'],
   [
     /^spawn (?:\[local path\]|\S+ E[A-Z]+$)/,
     '写作程序无法启动。如果安全软件拦截了它，请允许它运行，或重新安装客户端。',
@@ -177,6 +176,11 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
   [
     STREAM_INTERRUPTED,
     '模型响应中途断开（上游网络中断），本轮没有跑完。已写入的文件会保留，可直接回复「继续」从当前文件状态接着写。',
+  ],
+  // What stands before a service answers in English for it, or with a page of HTML.
+  [
+    /experiencing high demand|^unexpected status 5(?!.*[\u4e00-\u9fff])/,
+    'AI 服务暂时繁忙，请稍后重试；已写入的文件会保留。',
   ],
 ];
 
