@@ -71,6 +71,7 @@ describe('what ended a run', () => {
     ['spawn C:\\Program Files\\codex.exe EPERM', 'run_failed', /^写作程序无法启动/],
     ['Codex exited with SIGKILL: Reading prompt', 'run_failed', /^写作程序意外中止/],
     ['Codex exited with 3221225477: Reading prompt', 'run_failed', /^写作程序意外中止/],
+    ['Codex exited with 1: Reading prompt from stdin...\n', 'run_failed', /^写作程序意外中止/],
     ["Codex exited with 101: thread 'main' panicked", 'run_failed', /^写作程序意外中止/],
     ['request timed out', 'runtime_timeout', /^request timed out$/],
     ['HTTP 401', 'authentication_failed', /401/],

@@ -155,8 +155,12 @@ const ADVICE: readonly (readonly [RegExp, string])[] = [
     /^spawn (?:\[local path\]|\S+ E[A-Z]+$)/,
     '写作程序无法启动。如果安全软件拦截了它，请允许它运行，或重新安装客户端。',
   ],
-  // It breaks down by itself with 101. Windows has no signals: what is ended there ends with a number of ten digits.
-  [/^Codex exited with (?:SIG|101:|\d{10})/, '写作程序意外中止，请重试；已写入的文件会保留。'],
+  // It breaks down by itself with 101. Windows has no signals: what breaks down there ends with a number of ten digits, and
+  // what somebody ends with 1, without a complaint behind the line that it always writes.
+  [
+    /^Codex exited with (?:SIG|101:|\d{10}|1: Reading prompt from stdin\.*$)/,
+    '写作程序意外中止，请重试；已写入的文件会保留。',
+  ],
   [
     /cli transcript compaction failed|compaction timeout|compaction[\s\S]*timed out/i,
     '当前对话历史压缩超时。',
