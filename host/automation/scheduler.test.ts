@@ -147,6 +147,8 @@ test.each([
   ['exceeded retry limit, last status: 429 Too Many Requests', 'on'],
   ['stream disconnected before completion: error decoding response body', 'on'],
   ['stream disconnected before completion: 语言模型返回错误（502）。', 'on'],
+  ['stream disconnected before completion: 语言模型中断了回答：The server had an error', 'on'],
+  ['stream disconnected before completion: 语言模型中断了回答：Insufficient Balance', 'off'],
   ['无法连接账号服务（account.example），请检查网络或确认服务端已支持当前客户端。', 'on'],
   ['stream disconnected before completion: 语言模型返回错误（402）：Insufficient Balance', 'off'],
   ['stream disconnected before completion: 算力不足，请充值后继续。', 'off'],

@@ -150,11 +150,11 @@ const BUSY =
 export const isBusy = (error: unknown): boolean => BUSY.test(messageOf(error));
 
 const BROKEN =
-  /^(?:unexpected status |stream disconnected before completion: 语言模型返回错误（)(?:50[02]|52[09])/;
+  /^(?:unexpected status |stream disconnected before completion: 语言模型返回错误（)(?:50[02]|52[09])|^stream disconnected before completion: 语言模型中断了回答(?!.*(?:quota|balance|余额))/i;
 
 /**
- * Whether a service broke down over a request. It mostly takes the next one; what was too long for a gateway would be so
- * again, and be paid for again.
+ * Whether a service broke down over a request, or in the middle of its answer. It mostly takes the next one; what was too
+ * long for a gateway would be so again, and be paid for again.
  */
 export const hasBrokenDown = (error: unknown): boolean =>
   BROKEN.test(messageOf(error)) && !isBusy(error);
