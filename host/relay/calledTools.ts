@@ -18,7 +18,8 @@ function freeTextOf(args: string): string {
 /** A patch names its files in lines of their own; only a drive has a colon. */
 const NAMED = /^([ \t]*\*\*\* [A-Za-z ]+: (?:[A-Za-z]:(?=[\\/]))?)(.+)/gm;
 /** Such a file the agent program would write anew and then remove. */
-const MOVED_TO_ITSELF = /^([ \t]*\*\*\* Update File: (.+)\n)[ \t]*\*\*\* Move to: \2\n/gm;
+const MOVED_TO_ITSELF =
+  /^([ \t]*\*\*\* Update File: (?:\.[\\/])?(.+)\n)[ \t]*\*\*\* Move to: (?:\.[\\/])?\2\n/gm;
 /** The same where a disk takes A.md and a.md for one file. */
 const MOVED_IN_ANY_CASE = new RegExp(MOVED_TO_ITSELF, 'gim');
 

@@ -149,7 +149,7 @@ test.each([
   ['linux', NEW, NEW],
   ['win32', NEW, '*** Add File: C:\\书\\第3章：谁在敲门？.md\n+她说: 谁?\n'],
   ['linux', RENAMED, RENAMED],
-  ['linux', RENAMED.replace('ep1', 'EP1'), '*** Update File: EP1.md\n@@\n+雾\n'],
+  ['linux', RENAMED.replace('ep1', './EP1'), '*** Update File: EP1.md\n@@\n+雾\n'],
   ['darwin', RENAMED, '*** Update File: EP1.md\n@@\n+雾\n'],
 ])('on %s, a patch that would lose a text is mended', async (system, input, expected) => {
   expect(await callOn(system, 'patch', input)).toMatchObject([{ input: expected }]);
