@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { changingDocuments } from '../../disk/documents';
-import { toProjectRelative } from '../../disk/projectPaths';
+import { isInside, toProjectRelative } from '../../disk/projectPaths';
 import { replaceDocument } from '../../disk/replaceDocument';
 import { readWorkFile } from '../../disk/workFiles';
 import { placesInPatch } from './readPaths';
@@ -20,6 +20,7 @@ export const dropMarks = (
 ): Promise<void> =>
   changingDocuments(id, async () => {
     for (const place of calls.flatMap((call) => placesInPatch(call, folderPath))) {
+      if (!isInside(folderPath, place)) continue;
       const path = toProjectRelative(folderPath, place);
       const bytes = await readWorkFile(folderPath, path).catch(() => undefined);
       if (!bytes?.subarray(0, MARK.length).equals(MARK)) continue;

@@ -66,13 +66,12 @@ export const onlyReads = (command: string): boolean =>
 const HARMLESS_TOOL = /^(?:update_plan|view_image|write_stdin)$/;
 const PATCHED = /^\s*\*\*\* (?:(?:Add|Update|Delete) File|Move to):(.+)$/gm;
 
-/** The places of the files that a patch names; none for any other call. */
-export const placesInPatch = ({ name, input }: JsonRecord, folder: string): readonly string[] =>
-  name === 'apply_patch'
-    ? Array.from(rawTextOf(input).matchAll(PATCHED), ([, path = '']) =>
-        resolve(folder, path.trim()),
-      )
-    : [];
+/** The places of the files that a patch names, which some models give to the shell; none for any other call. */
+export function placesInPatch({ input, arguments: args }: JsonRecord, folder: string): string[] {
+  const call = parseJson(rawTextOf(args));
+  const patch = rawTextOf(isRecord(call) ? call.cmd : input);
+  return Array.from(patch.matchAll(PATCHED), ([, path = '']) => resolve(folder, path.trim()));
+}
 
 /** The files that tool calls may write to; tools of the workbench tell of theirs. */
 export function reachOf(calls: readonly JsonRecord[], folder: string): Set<string> | undefined {

@@ -364,21 +364,24 @@ test.each(['before', 'after'])(
   },
 );
 
-test('an agent finds the first line of a text from Windows, and an undo brings back each byte', async () => {
-  await writeFile(chapter(), '\uFEFF# 渡\r\n雾');
-  const run = begin();
-  const files = await follow(run);
-  await patch(run, '', async () => {
-    const text = await read();
-    expect(text.startsWith('# 渡')).toBe(true);
-    await writeFile(chapter(), text.replace('渡', '渡口'));
-  });
-  const { changes } = await findChanges(run, files);
-  await files.end();
-  endRootRunWindow(run.id);
-  await revertProjectFileChanges(project.id, changes);
-  expect(await read()).toBe('\uFEFF# 渡\r\n雾');
-});
+test.each([[[PATH]], [`apply_patch <<EOF\n*** Update File: ${PATH}\nEOF`]])(
+  'by %j an agent finds the first line of a text from Windows, and an undo brings back each byte',
+  async (step) => {
+    await writeFile(chapter(), '\uFEFF# 渡\r\n雾');
+    const run = begin();
+    const files = await follow(run);
+    await takeStep(run, step, async () => {
+      const text = await read();
+      expect(text.startsWith('# 渡')).toBe(true);
+      await writeFile(chapter(), text.replace('渡', '渡口'));
+    });
+    const { changes } = await findChanges(run, files);
+    await files.end();
+    endRootRunWindow(run.id);
+    await revertProjectFileChanges(project.id, changes);
+    expect(await read()).toBe('\uFEFF# 渡\r\n雾');
+  },
+);
 
 const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
 const LOOK = command(`cat ${PATH}`);

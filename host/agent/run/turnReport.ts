@@ -254,7 +254,7 @@ export function createTurnReport(run: AgentRun, mark: string) {
       unreadBy(project.id, root)?.onCalls(JSON.stringify(said));
       const reach = reachOf(calls, project.folderPath);
       await changeSteps(project, root, (steps) => steps.set(mark, reach));
-      if (reach) await dropMarks(project, calls);
+      await dropMarks(project, calls);
     },
     onAnswered: async ({ name, input, answer, isRefused }) => {
       if (!isRefused) {
