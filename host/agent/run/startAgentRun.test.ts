@@ -657,7 +657,8 @@ describe('a run that ends well', () => {
       const asked: boolean[] = [];
       work = async (turn) => {
         asked.push(JSON.stringify(turn.prompt).includes('请从停下的地方接着做完'));
-        await say(turn, '读到第三章。');
+        // A service that is still restarting breaks off the next request before a word is said.
+        if (asked.length !== 2) await say(turn, '读到第三章。');
         const reason = breaks.shift();
         if (reason) throw new Error(reason);
         return '读完了。';

@@ -26,7 +26,6 @@ import { deleteThreads, isBusy } from '../codex/codexHome';
 import { beginGoalTurn, followGoal, pauseGoal } from '../goals/followGoal';
 import type { GoalTurn } from '../goals/goalTurn';
 import { beginRound, isCut, takeRound, waitOutBreak } from '../goals/takeRound';
-import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import { appendSideBranches, resumeWithSubagents } from '../subagents/resumeWithSubagents';
 import { applyPendingProjectSiteUpdate } from '../tools/siteTools';
 import { type AgentRun, type BranchOptions, hasWorkedSince, rootRunOf } from './agentRun';
@@ -105,11 +104,12 @@ async function workOn(
   try {
     return await takeTurn(run, instruction, directive);
   } catch (error) {
-    const isRefused = isBusy(error) && !isWatched(run);
+    const hasWorked = hasWorkedSince(run, begin);
+    const isRefused = isBusy(error) && hasWorked && !isWatched(run);
     const isAlone = run.branch !== undefined || isBookContainer(run.project);
-    const isBroken = isAlone && isCut(run, error) && !isInsufficientCreditsMessage(error);
-    const mayGoOn = (isRefused || isBroken) && hasWorkedSince(run, begin);
-    if (!mayGoOn || breaks === MOST_BREAKS) throw error;
+    // A service that restarts may need more than the first minute.
+    const isBroken = isAlone && isCut(run, error) && (hasWorked || breaks > 0);
+    if (!(isRefused || isBroken) || breaks === MOST_BREAKS) throw error;
     if (!isRefused) await waitOutBreak(run, breaks);
     await run.record({ type: 'generate', summary: '模型服务暂时没有回答，从中断处继续。' });
     return workOn(run, GO_ON, directive, breaks + 1);
