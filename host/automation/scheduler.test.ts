@@ -13,7 +13,11 @@ import { endRunsWithoutPage } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { everyPage } from '../channels';
 import { writeJsonFileAtomically } from '../disk/jsonFiles';
-import { createConversation, readConversation } from '../projects/conversations';
+import {
+  createConversation,
+  deleteConversation,
+  readConversation,
+} from '../projects/conversations';
 import { createProject } from '../projects/newProject';
 import { filesBefore } from '../projects/runRecords';
 import { followProjectFiles } from '../workspace/fileChanges';
@@ -139,8 +143,13 @@ test('a rule whose run fails or whose conversation is gone is switched off with 
   await make();
   await goTo('2026-03-05T09:00:00');
   await vi.waitFor(async () => expect((await read)?.disabledReason).toBe('未登录'));
+  const { id: gone } = await createConversation(project.id, {});
+  await make({ conversationId: gone, hour: 10 });
+  await deleteConversation(project.id, gone);
+  await goTo('2026-03-05T10:00:00');
+  expect((await read)?.disabledReason).toBe('对话不存在');
   telling.mockRestore();
-  await expect(make({ conversationId: 'gone' })).rejects.toThrow('对话不存在');
+  await expect(make({ conversationId: gone })).rejects.toThrow('对话不存在');
 });
 
 test.each([

@@ -14,7 +14,7 @@ import { hasBrokenDown, isBusy } from '../agent/codex/codexHome';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
-import { runsWithoutPage, runWithoutPage } from '../agent/run/runsWithoutPage';
+import { runsWithoutPage, runWithoutPage, tellPages } from '../agent/run/runsWithoutPage';
 import { startAgentRun } from '../agent/run/startAgentRun';
 import { firstDesktopAuthState } from '../auth/authService';
 import { everyPage, type Page } from '../channels';
@@ -59,7 +59,9 @@ const changeSchedules = (change: (schedules: Schedules) => Schedules | Promise<S
     const before = (await readJsonToChange(path, '自动化规则', schedulesIn)) ?? [];
     const after = await change(before);
     const isSame = after.length === before.length && after.every((one, at) => one === before[at]);
-    if (!isSame) await writeJsonFileAtomically(path, { version: 1, schedules: after });
+    if (isSame) return after;
+    await writeJsonFileAtomically(path, { version: 1, schedules: after });
+    tellPages();
     return after;
   });
 
@@ -173,7 +175,6 @@ async function carryOut(
 ): Promise<void> {
   const { projectId, conversationId } = schedule;
   const input = inputOf(schedule, runId);
-  // Pages read the rules again once they hear that the run has ended, so by then its rule is switched off.
   await runWithoutPage({ runId, projectId, conversationId }, async (isCancelled) => {
     // A run of which nothing is known would come again as soon as it is over, and be paid for each time.
     await noted;

@@ -12,7 +12,9 @@ const atWork = new Map<ScheduledRun, Work>();
 
 export const runsWithoutPage = (): readonly ScheduledRun[] => [...atWork.keys()];
 
-const tellPages = () => pushToAll(conversationQueueChannels.onConversationQueueChange, undefined);
+/** Pages look again at what waits and what runs, and at the rules. */
+export const tellPages = () =>
+  pushToAll(conversationQueueChannels.onConversationQueueChange, undefined);
 
 /** Carries out a run that every page learns of, though none has started it. */
 export async function runWithoutPage(
