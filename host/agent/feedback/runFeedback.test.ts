@@ -54,8 +54,9 @@ test('the last three turns go along, and of what the agent did only its steps', 
       at,
       name: 'exec',
       inputSummary: 'cat 第一章.md',
-      outputSummary: '{"stdout":"雾很大","exitCode":1}',
+      outputSummary: '{"stderr":"雾很大","exitCode":1}',
     },
+    { type: 'tool', at, name: 'host-subagent.completed', outputSummary: '雾很大' },
     { type: 'read', at, paths: ['第一章.md'] },
     {
       type: 'model-trace',
@@ -63,6 +64,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
       items: [
         { id: '1', kind: 'thinking', text: '雾很大' },
         { id: '2', kind: 'tool-call', toolName: 'exec', input: '雾很大', output: '雾很大' },
+        { id: '3', kind: 'tool-result', status: 'error', output: '雾很大' },
       ],
     },
   ];
@@ -73,7 +75,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
   const failed: ConversationMessage = { ...message('assistant', '失败了', 'r'), failure };
   const report = buildReport({ runId: 'r', conversationId: 'c' }, [asked, failed], events, []);
   expect(JSON.stringify(report)).not.toMatch(/雾很大|第一章/);
-  expect(report.events).toHaveLength(3);
+  expect(report.events).toHaveLength(4);
 });
 
 let project: ProjectRecord;

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../../shared/jsonValues';
+import { isRecord } from '../../../shared/jsonValues';
 import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
 import { hideLocalRoots } from '../../../shared/runFailure';
 
@@ -52,15 +52,6 @@ export function createSanitizer(localRoots: readonly string[]) {
     );
   };
 
-  /** Of what a tool printed only how it ended. A command prints the author's documents as they are. */
-  const toolOutput = (name: string, output: string | undefined): unknown => {
-    if (!output) return output;
-    const parsed = parseJson(output);
-    if (!isRecord(parsed)) return name === 'exec' ? undefined : text(output);
-    const { exitCode, durationMs, stderr, jsonTelemetry } = parsed;
-    return value({ exitCode, durationMs, stderr, jsonTelemetry });
-  };
-
   const traceItem = (item: ModelTraceItem) => ({
     id: item.id,
     at: item.at,
@@ -69,12 +60,12 @@ export function createSanitizer(localRoots: readonly string[]) {
     toolName: item.toolName,
     toolCallId: item.toolCallId,
     status: item.status,
-    ...(item.kind === 'tool-result' &&
-      item.status === 'error' &&
-      item.output && { output: text(item.output) }),
   });
 
-  /** The steps of the agent, never its thoughts, its answers or what it read and wrote. */
+  /**
+   * The steps of the agent, never its thoughts, its answers or what it read and wrote. What came of a step stays here
+   * too: a command prints the author's documents, a helper writes them, and the script of a goal quotes them.
+   */
   const event = (given: RunEvent): readonly object[] => {
     const { type, at } = given;
     switch (given.type) {
@@ -84,10 +75,8 @@ export function createSanitizer(localRoots: readonly string[]) {
       }
       case 'warning':
         return [{ type, at, message: text(given.message) }];
-      case 'tool': {
-        const { name, outputSummary } = given;
-        return [{ type, at, name, outputSummary: toolOutput(name, outputSummary) }];
-      }
+      case 'tool':
+        return [{ type, at, name: given.name }];
       case 'model-trace': {
         const items = given.items
           .filter(({ kind }) => ['tool-call', 'tool-result', 'task', 'status'].includes(kind))
