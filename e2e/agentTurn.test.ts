@@ -155,7 +155,7 @@ test('a stop ends the running command, and the conversation answers again', asyn
   expect(await readdir(folder)).not.toContain('晚.md');
 });
 
-test('a command ends with its agent, whoever ended that', async () => {
+test('a command ends with its agent, whoever ended that, and the reason quotes no chapter', async () => {
   const nap = `sleep ${77 + Math.random()}`;
   const killAgent = () => {
     const processes = `${spawnSync('ps', ['-A', '-o', 'pid=,ppid=,comm=']).stdout}`.split('\n');
@@ -164,10 +164,14 @@ test('a command ends with its agent, whoever ended that', async () => {
       agents.find(([, parent, name]) => parent === `${process.pid}` && name === 'codex') ?? [];
     process.kill(Number(pid), 'SIGKILL');
   };
-  const dead = say('跑起来', [run(`${nap}; echo 晚了 > 晚.md`)], {
+  const input =
+    '*** Begin Patch\n*** Update File: 第一章.md\n@@\n-雪停了。\n+雨停了。\n*** End Patch\n';
+  const steps = [use('apply_patch', { input }), run(`${nap}; echo 晚了 > 晚.md`)];
+  const dead = await say('跑起来', steps, {
     onEvent: ({ type }) => type === 'item.started' && setTimeout(killAgent, 200),
-  });
-  await expect(dead).rejects.toThrow('SIGKILL');
+  }).catch(String);
+  expect(dead).toContain('SIGKILL');
+  expect(dead).not.toContain('雪停了');
   expect(`${spawnSync('ps', ['-A', '-o', 'args=']).stdout}`).not.toContain(nap);
 });
 

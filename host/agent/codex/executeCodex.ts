@@ -56,6 +56,8 @@ export async function executeCodex(input: CodexTurnInput): Promise<CodexTurnResu
       // It asks git what has changed in the work, and git starts whatever programs the work's own settings name.
       GIT_DIR: home,
       LANG: 'en_US.UTF-8',
+      // Its log quotes each passage that it could not find in a chapter. Why it ends, it says without it.
+      RUST_LOG: 'off',
       // A proxy of the system, such as a VPN's, would get what is meant for the relay.
       NO_PROXY: '127.0.0.1',
       INKLOOM_RUN_TOKEN: token,
