@@ -1,4 +1,5 @@
-import { access, readFile, stat } from 'node:fs/promises';
+import { access, stat } from 'node:fs/promises';
+import { readPlainFile } from './plainFile';
 
 export async function fileExists(path: string): Promise<boolean> {
   return access(path).then(
@@ -23,4 +24,4 @@ export const ifPresent = <T>(found: Promise<T>): Promise<T | undefined> =>
   });
 
 export const readIfPresent = (path: string): Promise<Buffer | undefined> =>
-  ifPresent(readFile(path));
+  ifPresent(readPlainFile(path));

@@ -6,6 +6,7 @@ import { inTurn } from '../../shared/inTurn';
 import { isFilledText, isRecord, parseJson } from '../../shared/jsonValues';
 import { keepAside } from './damagedFiles';
 import { readIfPresent } from './existence';
+import { readPlainFile } from './plainFile';
 import { replaceFile } from './replaceFile';
 
 const toDocument = (value: unknown) => {
@@ -35,7 +36,7 @@ export async function writeJsonFileAtomically(path: string, value: unknown): Pro
 /** Null stands for a missing, unreadable or damaged file alike. */
 export async function readJsonFile<T = unknown>(path: string): Promise<T | null> {
   try {
-    return (parseDocument(await readFile(path)) ?? null) as T | null;
+    return (parseDocument(await readPlainFile(path)) ?? null) as T | null;
   } catch {
     return null;
   }

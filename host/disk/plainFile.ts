@@ -5,13 +5,15 @@ import { open } from 'node:fs/promises';
 export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /**
- * Reads a file that lies in a work. A stranger's folder may hold a pipe that never speaks, or a link to a
+ * Reads a file that may be a stranger's. Their folder may hold a pipe that never speaks, or a link to a
  * device that never ends: one would take a thread for good, the other all memory.
  */
 export async function readPlainFile(path: string): Promise<Buffer> {
   const file = await open(path, WITHOUT_WAITING);
   try {
-    if (!(await file.stat()).isFile()) throw new Error(`Not a file: ${path}`);
+    const details = await file.stat();
+    // A folder says so itself.
+    if (!details.isFile() && !details.isDirectory()) throw new Error(`Not a file: ${path}`);
     return await file.readFile();
   } finally {
     await file.close();

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { ProjectRecord } from '../../shared/records/project';
+import { readPlainFile } from '../disk/plainFile';
 import { appRootPath } from '../paths';
 import { isUserSkillId } from './own/userSkillIndex';
 import { resolveUserSkill } from './own/userSkills';
@@ -159,7 +159,7 @@ export async function resolveSkillInstructions(
     async ({ name, rootPath, entryPath }) => ({
       name,
       path: rootPath,
-      text: await readFile(entryPath, 'utf8'),
+      text: (await readPlainFile(entryPath)).toString(),
     }),
     (name) => ({
       name,

@@ -1,8 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
 import { isRecord, uniqueTextsOf } from '../../shared/jsonValues';
 import { fileExists } from '../disk/existence';
 import { readJsonFile } from '../disk/jsonFiles';
+import { readPlainFile } from '../disk/plainFile';
 
 /** `remote`: from the maker's registry, for one project; `user`: brought along or drafted by the author. */
 export type SkillSource = 'builtin' | 'remote' | 'local' | 'community' | 'user';
@@ -82,7 +83,7 @@ export async function readSkillManifest(
 ): Promise<SkillManifest | undefined> {
   const manifest = fromManifestFile(await readJsonFile(join(folder, 'skill.json')));
   if (manifest) return manifest;
-  const text = await readFile(join(folder, ENTRY), 'utf8').catch(() => undefined);
+  const text = (await readPlainFile(join(folder, ENTRY)).catch(() => undefined))?.toString();
   if (text === undefined) return undefined;
   const head = parseSkillFrontmatter(text);
   const id = head.name || fallbackId;

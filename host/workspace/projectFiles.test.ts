@@ -22,6 +22,7 @@ import { replaceDocument } from '../disk/replaceDocument';
 import { draftHandlers } from '../projects/drafts';
 import { readProjectFacts, recountProject } from '../projects/facts/recounts';
 import { createProject } from '../projects/newProject';
+import { readSkillFromDirectory } from '../skills/skillFolder';
 import { copyExternalFiles } from './externalFiles';
 import { followProjectFiles } from './fileChanges';
 import { listFiles } from './fileListing';
@@ -197,16 +198,21 @@ test('nothing outside the project is reached', async () => {
   await expect(deleteProjectFile(project.id, '没有.md')).rejects.toThrow('已被移走或删除');
 });
 
-test.skipIf(process.platform === 'win32')('what has no end is not read', async () => {
-  await lay({ '正文/第一章.md': '雾起了。', '.inkloom/drama.json': '{}' });
-  await symlink('/dev/zero', at('.inkloom/scene.json'));
-  await symlink('/dev/zero', at('正文/第二章.md'));
-  // Nobody ever writes to these.
-  for (const name of ['AGENTS.md', '大纲.md']) execFileSync('mkfifo', [at(name)]);
-  expect(await searchProjectFiles(project.id, '雾起')).toHaveLength(1);
-  expect(await recountProject(project.id)).toMatchObject({ scope: 'full' });
-  expect(await readProjectInstructions(project)).toBe('');
-});
+test.skipIf(process.platform === 'win32')(
+  'what has no end is neither read nor written over',
+  async () => {
+    await lay({ '正文/第一章.md': '雾起了。', '.inkloom/drama.json': '{}' });
+    await symlink('/dev/zero', at('.inkloom/scene.json'));
+    await symlink('/dev/zero', at('正文/第二章.md'));
+    // Nobody ever writes to these.
+    for (const name of ['AGENTS.md', '大纲.md', 'SKILL.md']) execFileSync('mkfifo', [at(name)]);
+    expect(await searchProjectFiles(project.id, '雾起')).toHaveLength(1);
+    expect(await recountProject(project.id)).toMatchObject({ scope: 'full' });
+    expect(await readProjectInstructions(project)).toBe('');
+    expect(await readSkillFromDirectory(project.folderPath, '雾渡', 'local')).toBeUndefined();
+    await expect(writeProjectFile(project.id, '大纲.md', '雾')).rejects.toThrow('Not a file');
+  },
+);
 
 test('copies from outside never write over anything', async () => {
   const outside = join(dirname(project.folderPath), 'sources');
