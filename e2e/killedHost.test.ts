@@ -50,11 +50,11 @@ test('after a crash nothing works on, and the message can be sent again or left'
   expect(isAtWork(sleep)).toBe(false);
   expect(readFileSync(join(project.folderPath, '开头.md'), 'utf8')).toBe('雾\n');
 
-  // What it had written over by then can be taken back.
+  // What it had written over by then can be taken back. Its command was at work, and others may have written as well.
   const after = conversationIn(workbench, project, conversationId);
   const [change] = (await after.messages())
     .flatMap(({ events = [] }) => events)
-    .flatMap((event) => (event.type === 'file-change' ? event.changes : []));
+    .flatMap((event) => (event.type === 'file-change' ? event.unattributedChanges : []));
   expect(change).toMatchObject({ path: '开头.md', previousContent: '旧的开头' });
 
   await teachModel(workbench, '写开头', [{ text: '接着写。' }]);

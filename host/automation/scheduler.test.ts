@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../shared/records/project';
@@ -19,8 +19,7 @@ import {
   readConversation,
 } from '../projects/conversations';
 import { createProject } from '../projects/newProject';
-import { filesBefore } from '../projects/runRecords';
-import { followProjectFiles } from '../workspace/fileChanges';
+import { killAfterStep } from '../testing/killedRun';
 import { writeProjectFile } from '../workspace/projectFiles';
 import { automationHandlers, startAutomationScheduler, stopAutomationScheduler } from './scheduler';
 
@@ -204,12 +203,9 @@ test('what a rule’s run had written when its host was killed can be taken back
   await goTo('2026-03-05T09:00:00');
   const runId = (await only())?.lastRunId ?? '';
   await writeProjectFile(project.id, '第1章.md', '雾');
-  const place = filesBefore(project, runId);
-  await followProjectFiles(project, place);
-  await vi.waitFor(async () =>
-    expect(await readFile(join(place, 'texts'), 'utf8')).toContain('雾'),
+  await killAfterStep(project, runId, () =>
+    writeFile(join(project.folderPath, '第1章.md'), '写坏了'),
   );
-  await writeFile(join(project.folderPath, '第1章.md'), '写坏了');
   await restart();
   await restart();
   const [asked, told, ...others] = await readConversation(project.id, conversationId);

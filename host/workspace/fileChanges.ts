@@ -8,7 +8,7 @@ import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
-import { digestBytes, type FileDigest } from '../disk/threads/digests';
+import type { FileDigest } from '../disk/threads/digests';
 import { draftHandlers } from '../projects/drafts';
 import { noteWriting } from '../projects/facts/dailySnapshot';
 import { isBookContainer } from '../projects/stateRoots';
@@ -153,13 +153,12 @@ export async function followProjectFiles(
   let kept: ReturnType<typeof keepTexts> | undefined;
   const writers = watchWriters(project, runId, (news) => kept?.note(news));
   try {
+    // On a full disk the agent works without.
+    if (place) await mkdir(place, { recursive: true }).catch(() => {});
     const before = await writers.snapshot();
     if (place) {
-      // On a full disk the agent works without.
-      await mkdir(place, { recursive: true }).catch(() => {});
       kept = keepTexts(project, before, place);
-      // None of its steps is at work yet.
-      if (runId) kept.note(false);
+      kept.note(writers.isOpen());
       await kept.copied;
     }
     const documents = [...before].filter(([path]) => isTextChapterFileName(baseName(path)));
@@ -193,25 +192,35 @@ export async function followProjectFiles(
 }
 
 /**
- * What the author saved beside a run is offered again where an agent has written over it. Where nobody had by the end of
- * the host, the author may have changed it since, on another computer: there it stays as it is.
+ * What the author saved beside agents is offered again where these have left it out. Where it was whole at the end of the
+ * host, the author may have changed it since, on another computer: there it stays as it is.
  */
-async function forgetWhole({ id }: ProjectRecord, after?: ProjectFileSnapshot): Promise<void> {
-  for (const { kind, name, text } of await draftHandlers.readDrafts(id, 'saved')) {
-    const isWhole = after?.get(name)?.hash === digestBytes(Buffer.from(text)).hash;
-    if (isWhole) await draftHandlers.forgetDraft(id, kind, name);
+async function forgetSaved({ id }: ProjectRecord, isWhole: (path: string) => boolean) {
+  for (const { kind, name } of await draftHandlers.readDrafts(id, 'saved')) {
+    if (isWhole(name)) await draftHandlers.forgetDraft(id, kind, name);
   }
+}
+
+/** What a run had written when its host was killed, and what came later, while its last step may have gone on. */
+export interface ChangesOfKilled {
+  readonly known: readonly ProjectFileChange[];
+  readonly since: readonly ProjectFileChange[];
 }
 
 /** What became of the files that an earlier host followed when it was killed. */
 export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
-): Promise<ProjectFileChange[]> {
+): Promise<ChangesOfKilled> {
   const kept = await readKeptTexts(place);
-  const changes = kept
-    ? await detectProjectFileChanges(project, kept.before, kept.steps, kept.after)
-    : [];
-  await forgetWhole(project, kept?.after).catch(() => {});
-  return tellLongTexts(project, changes, place);
+  if (!kept) return { known: [], since: [] };
+  const { before, steps, after, isOpen, leftOut } = kept;
+  const known = await detectProjectFileChanges(project, before, steps, after);
+  const since = isOpen ? await detectProjectFileChanges(project, after) : [];
+  const isUnsure = new Set([...leftOut, ...since.map(({ path }) => path)]);
+  await forgetSaved(project, (path) => !isUnsure.has(path)).catch(() => {});
+  return {
+    known: await tellLongTexts(project, known, place),
+    since: await tellLongTexts(project, since, place),
+  };
 }

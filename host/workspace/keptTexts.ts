@@ -40,8 +40,16 @@ export interface Replacement {
   readonly left: FileDigest | undefined;
 }
 
-/** What somebody has written, or whether a step of the run may be writing from now on. */
-export type KeptNews = (Replacement & { readonly isOwn: boolean }) | boolean;
+/** What somebody has written. */
+export interface KeptWriting extends Replacement {
+  /** It may have been the run. */
+  readonly isOwn: boolean;
+  /** The text lacks what its author had saved there, and no agent had read. */
+  readonly isLeftOut: boolean;
+}
+
+/** What somebody has written, or whether a step of an agent may be writing from now on. */
+export type KeptNews = KeptWriting | boolean;
 
 /** By the files. */
 export type Replacements = ReadonlyMap<string, readonly Replacement[]>;
@@ -128,13 +136,14 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
   let keeping = Promise.resolve();
   return {
     copied: copyLongOriginals(project, snapshot, place),
-    note(news: KeptNews): void {
+    /** Answers once it outlasts the host, and a power cut as well if a step is to begin. */
+    note(news: KeptNews): Promise<void> {
       inTurn(async () => {
         await append(news);
-        // A power cut shall not take it, and leave what the step writes.
         if (news === true) await file?.datasync().catch(() => {});
       });
-      if (typeof news === 'boolean' || news.isOwn) return;
+      const isKept = writing;
+      if (typeof news === 'boolean' || news.isOwn) return isKept;
       const { path, found, left } = news;
       keeping = keeping.then(async () => {
         // Save upon save is one step, and needs no text between its two ends.
@@ -145,6 +154,7 @@ export function keepTexts(project: ProjectRecord, snapshot: ProjectFileSnapshot,
         if (await keepLongText(left, place)) passing.set(left?.hash, path);
         else passing.delete(left?.hash);
       });
+      return isKept;
     },
     async tell(changes: readonly ProjectFileChange[]) {
       await keeping;
@@ -163,8 +173,12 @@ interface KeptTexts {
   readonly before: ProjectFileSnapshot;
   /** What others did. */
   readonly steps: Replacements;
-  /** What stood there once the last step had ended. None if one was at work: it may have written since. */
-  readonly after?: ProjectFileSnapshot;
+  /** What stood there when somebody last looked. */
+  readonly after: ProjectFileSnapshot;
+  /** A step was at work then, and may have written since. */
+  readonly isOpen: boolean;
+  /** The files that lack what their author had saved beside agents. */
+  readonly leftOut: ReadonlySet<string>;
 }
 
 /** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
@@ -178,24 +192,25 @@ export async function readKeptTexts(place: string): Promise<KeptTexts | undefine
       pieces.push(deserialize(bytes.subarray(begin, at)));
     }
   } catch {
-    // The last piece is not whole, or after a power cut there are zeros. It may have told of a step.
-    pieces.push(true);
+    // The last piece is not whole, or after a power cut there are zeros.
   }
   const [count, ...rest] = pieces;
   const before: ProjectFileSnapshot = new Map(rest.filter(Array.isArray).flat());
   if (before.size !== count) return undefined;
   const news = rest.filter((piece): piece is KeptNews => !Array.isArray(piece));
   const writings = news.filter((piece) => typeof piece !== 'boolean');
-  const others = writings.filter(({ isOwn }) => !isOwn);
-  const steps = groupBy(others, ({ path }) => path);
-  // An older record does not tell.
-  if (news.findLast((piece) => typeof piece === 'boolean') !== false) return { before, steps };
   const after = new Map(before);
-  for (const { path, left } of writings) {
+  const leftOut = new Set<string>();
+  for (const { path, left, isLeftOut } of writings) {
     if (left) after.set(path, left);
     else after.delete(path);
+    if (isLeftOut) leftOut.add(path);
+    else leftOut.delete(path);
   }
-  return { before, steps, after };
+  const others = writings.filter(({ isOwn }) => !isOwn);
+  // An older record does not tell of steps.
+  const isOpen = news.findLast((piece) => typeof piece === 'boolean') ?? true;
+  return { before, steps: groupBy(others, ({ path }) => path), after, isOpen, leftOut };
 }
 
 /** A change, and of a long text what stood in the file, as far as that is known. */

@@ -11,6 +11,7 @@ import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
 import {
   type KeptNews,
+  type KeptWriting,
   longTexts,
   MOST_BYTES,
   type Replacement,
@@ -87,8 +88,13 @@ export function whoWrote(
 interface Watcher {
   readonly runId: string;
   readonly unread: ReturnType<typeof followUnread>;
-  note(path: string, by: readonly string[], left: FileDigest | undefined): void;
-  keep(news: KeptNews): void;
+  /** Answers what of it is news. */
+  note(
+    path: string,
+    by: readonly string[],
+    left: FileDigest | undefined,
+  ): Omit<KeptWriting, 'isLeftOut'> | undefined;
+  keep(news: KeptNews): Promise<void> | undefined;
 }
 
 /** A work's folder, from when somebody begins to compare its files until somebody does so anew. */
@@ -114,7 +120,13 @@ function note(
   left: FileDigest | undefined,
   by = runsWriting(projectId, path),
 ): void {
-  for (const watcher of watchersOf(projectId)) watcher.note(path, by, left);
+  const watchers = watchersOf(projectId);
+  const news = watchers.map((watcher) => watcher.note(path, by, left));
+  // Of what was left out before a save, its author knows.
+  const isLeftOut = !by.includes(AUTHOR) && Boolean(folders.get(projectId)?.leftOut.get(path));
+  for (const [index, writing] of news.entries()) {
+    if (writing) watchers[index]?.keep({ ...writing, isLeftOut });
+  }
 }
 
 function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {
@@ -137,13 +149,16 @@ async function noteFound(project: ProjectRecord, paths: readonly string[]): Prom
   }
 }
 
-/** Notes what has been written since the last look. Whose steps are at work has not changed in between. */
-async function look(project: ProjectRecord): Promise<void> {
+/**
+ * Notes what has been written since the last look, and answers whether all could be seen. Whose steps are at work has not
+ * changed in between.
+ */
+async function look(project: ProjectRecord): Promise<boolean> {
   const folder = folders.get(project.id);
-  if (!folder?.seen || folder.watchers.size === 0) return;
+  if (!folder?.seen || folder.watchers.size === 0) return true;
   const paths = await inThread('listCompared', project.folderPath);
   // Nobody has deleted the files of a disk that is away, or of a folder that cannot be read.
-  if (paths.some((path) => /(?:^|\/)$/.test(path))) return;
+  if (paths.some((path) => /(?:^|\/)$/.test(path))) return false;
   const details = await describeWorkFiles(project.folderPath, paths);
   const now = new Map(paths.map((path, index) => [path, stampOf(details[index])]));
   const { seen } = folder;
@@ -153,28 +168,37 @@ async function look(project: ProjectRecord): Promise<void> {
     paths.filter((path) => seen.get(path) !== now.get(path)),
   );
   for (const path of seen.keys()) if (!now.has(path)) note(project.id, path, undefined);
+  return true;
 }
 
+const mayWrite = (steps: RunWindow['steps'] = new Map()): boolean =>
+  [...steps.values()].some((reach) => reach?.size !== 0);
+
+/** Whether a step of an agent may be writing to a work's files. */
+const isWrittenTo = (projectId: string): boolean =>
+  watchersOf(projectId).some(({ runId }) => mayWrite(stepsAtWork(runId)));
+
 /** Finds out who has written until now, and only then lets steps of a run begin or end. */
-export const changeSteps = (
+export async function changeSteps(
   project: ProjectRecord,
   runId: string,
   change: (steps: RunWindow['steps']) => void,
-): Promise<void> =>
-  // No save comes between what is read and what is noted of it.
-  changingDocuments(project.id, async () => {
+): Promise<void> {
+  const kept = await changingDocuments(project.id, async () => {
     const steps = stepsAtWork(runId) ?? new Map();
     const next = new Map(steps);
     change(next);
     // While the same ones are at work, a later look tells as much.
-    if (isDeepStrictEqual(next, steps)) return;
-    await look(project).catch(() => {});
+    if (isDeepStrictEqual(next, steps)) return [];
+    const isSeen = await look(project).catch(() => false);
     change(steps);
-    const mayWrite = [...steps.values()].some((reach) => reach?.size !== 0);
-    for (const watcher of watchersOf(project.id)) {
-      if (watcher.runId === runId) watcher.keep(mayWrite);
-    }
+    const isOpen = !isSeen || mayWrite(steps) || isWrittenTo(project.id);
+    const keeping = watchersOf(project.id).map(({ keep }) => keep(isOpen));
+    return isOpen ? keeping : [];
   });
+  // A step that begins before would be unknown once its host is killed.
+  await Promise.all(kept);
+}
 
 const bytesOf = (digest: FileDigest) => digest.text ?? longTexts.get(digest);
 const textOf = (digest?: FileDigest) => new TextDecoder().decode(digest && bytesOf(digest));
@@ -184,7 +208,11 @@ const isKept = (digest?: FileDigest) => !digest || bytesOf(digest) !== undefined
  * Follows who writes to a work's files, so that nothing of it is taken for the work of this run. `keep` hears all that
  * still tells so once the host has been killed.
  */
-export function watchWriters(project: ProjectRecord, runId = '', keep: Watcher['keep'] = () => {}) {
+export function watchWriters(
+  project: ProjectRecord,
+  runId = '',
+  keep: Watcher['keep'] = () => undefined,
+) {
   let first: ProjectFileSnapshot | undefined;
   /** How the author left the files that a snapshot may have read before. */
   let recent = new Map<string, FileDigest | undefined>();
@@ -202,25 +230,25 @@ export function watchWriters(project: ProjectRecord, runId = '', keep: Watcher['
     keep,
     note(path, by, left) {
       if (by.includes(AUTHOR)) recent.set(path, left);
-      if (!first) return;
+      if (!first) return undefined;
       const known = writings.get(path) ?? [];
       const last = known.at(-1);
       const begin = first.get(path) ?? undefined;
       const found = last ? last.left : begin;
-      if (found?.hash === left?.hash) return;
+      if (found?.hash === left?.hash) return undefined;
       const writing = { path, found, left, by };
       // Save upon save is one step: of an hour's writing only the two ends are kept.
       const isNext = last && isDeepStrictEqual(last.by, by);
       writings.set(path, isNext ? known.with(-1, { ...last, left }) : [...known, writing]);
       const isOwn = by.includes(runId);
-      // What the run found, the news before that tell.
-      keep({ path, found: isOwn ? undefined : found, left, isOwn });
       if (!isOwn) unread.onOthers(path);
       else if (!hasInHand(runId, path)) besideCommands.add(path);
       if (isOwn || by.length === 0) {
         const texts = [begin, ...known.map((one) => one.left), left];
         unread.onWritten(path, () => texts.map(textOf), isOwn);
       }
+      // What the run found, the news before that tell.
+      return { path, found: isOwn ? undefined : found, left, isOwn };
     },
   };
   folders.set(project.id, folder);
@@ -233,6 +261,7 @@ export function watchWriters(project: ProjectRecord, runId = '', keep: Watcher['
   };
   return {
     whoWrote: ask,
+    isOpen: () => isWrittenTo(project.id),
     /**
      * What the author has done since the first snapshot and not taken back, and others as well where this run may have
      * written: each then answers for its own text, and an undo finds that of the other.

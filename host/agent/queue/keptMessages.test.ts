@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
@@ -13,7 +13,7 @@ import {
 } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
-import { followProjectFiles } from '../../workspace/fileChanges';
+import { killAfterStep } from '../../testing/killedRun';
 import { writeProjectFile } from '../../workspace/projectFiles';
 import { cleanQuestions } from '../brokers/askUserQuestions';
 import { normalizeAgentRunInput } from '../run/runInput';
@@ -65,14 +65,11 @@ test('what a run had said and written when its host was killed stands in the con
   const card = { type: 'ask-user', at: '', requestId: 'r', questions } as const;
   await appendRunEvent(project, clientRunId, card);
   await writeProjectFile(project.id, '旧.md', '雾');
-  await followProjectFiles(project, filesBefore(project, clientRunId));
-  await writeProjectFile(project.id, '我.md', '我的');
-  for (const name of ['旧.md', '我.md']) await writeFile(join(project.folderPath, name), '写坏了');
-  await vi.waitFor(async () =>
-    expect(await readFile(join(filesBefore(project, clientRunId), 'texts'), 'utf8')).toMatch(
-      /我的/,
-    ),
-  );
+  await killAfterStep(project, clientRunId, async () => {
+    await writeProjectFile(project.id, '我.md', '我的');
+    for (const name of ['旧.md', '我.md'])
+      await writeFile(join(project.folderPath, name), '写坏了');
+  });
   await command({ type: 'list' });
   const [asked, told, ...others] = await readConversation(project.id, conversationId);
   expect(asked).toMatchObject({ role: 'user', content: '三个点子', runId: clientRunId });
@@ -99,10 +96,7 @@ test('what a killed run had written is told by a later start where this one find
   const { id } = await createConversation(project.id);
   const runId = randomUUID();
   await writeProjectFile(project.id, '满.md', '雾');
-  await followProjectFiles(project, filesBefore(project, runId));
-  const kept = join(filesBefore(project, runId), 'texts');
-  await vi.waitFor(async () => expect(await readFile(kept, 'utf8')).toContain('雾'));
-  await writeFile(join(project.folderPath, '满.md'), '写坏了');
+  await killAfterStep(project, runId, () => writeFile(join(project.folderPath, '满.md'), '写坏了'));
   const place = { projectId: project.id, conversationId: id, clientRunId: runId };
   const killed = {
     id: runId,

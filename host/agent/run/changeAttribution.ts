@@ -61,12 +61,12 @@ export interface RunChanges {
  */
 export function attributeProjectFileChanges(
   changes: readonly ProjectFileChange[],
-  whoWrote: (path: string) => Authorship,
+  whoWrote: (change: ProjectFileChange) => Authorship,
 ): RunChanges {
   const own: ProjectFileChange[] = [];
   const unattributedChanges: ProjectFileChange[] = [];
   for (const change of changes) {
-    const { isOwn, hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change.path);
+    const { isOwn, hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change);
     (isOwn ? own : unattributedChanges).push({
       ...change,
       ...(hasOtherWriter && { hasOtherWriter }),

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile, mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
@@ -11,10 +11,11 @@ import { createProject } from '../../projects/newProject';
 import { appendRunEvent, filesBefore, runDir } from '../../projects/runRecords';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { type FollowedFiles, followProjectFiles } from '../../workspace/fileChanges';
-import { readKeptTexts } from '../../workspace/keptTexts';
+import { keepTexts, readKeptTexts } from '../../workspace/keptTexts';
 import { readProjectFile, writeProjectFile } from '../../workspace/projectFiles';
 import { applyProjectFileChanges, revertProjectFileChanges } from '../../workspace/revertChanges';
 import { beginRootRunWindow, endRootRunWindow } from '../../workspace/runWindows';
+import { snapshotProjectFiles } from '../../workspace/snapshots';
 import { changeSteps } from '../../workspace/whoWrote';
 import { registerRun } from '../activeRuns';
 import type { ThreadItem } from '../codex/codexProgram';
@@ -527,16 +528,22 @@ test('runs that were killed with their host are told apart like those that ended
   const { id: branch } = await createConversation(project.id, hidden);
   await appendConversationMessage(project, branch, { ...message, runId: helper });
   const places = [first, second].map((runId) => filesBefore(project, runId));
-  for (const place of places) await followProjectFiles(project, place);
-  // What another program wrote meanwhile was never theirs.
+  const before = await snapshotProjectFiles(project);
   await writeFile(synchronised, '雾外');
-  await changeSteps(project, first, (steps) => steps.set('its command', undefined));
-  for (const place of places) {
-    await vi.waitFor(async () =>
-      expect((await readKeptTexts(place))?.steps.get('外.md')).toHaveLength(1),
-    );
-  }
   for (const path of paths) await writeFile(join(project.folderPath, path), '写坏了');
+  const after = await snapshotProjectFiles(project);
+  const keeping = places.map(async (place) => {
+    await mkdir(place);
+    const kept = keepTexts(project, before, place);
+    for (const path of [...paths, '外.md']) {
+      const [found, left] = [before, after].map((files) => files.get(path) ?? undefined);
+      // What another program wrote meanwhile was never theirs.
+      kept.note({ path, found, left, isOwn: path !== '外.md', isLeftOut: false });
+    }
+    await kept.note(false);
+    return kept;
+  });
+  const records = await Promise.all(keeping);
 
   const inShort = (changes: readonly ProjectFileChange[] = []) =>
     new Set(changes.map(({ path, hasOtherWriter }) => path + (hasOtherWriter ? '*' : '')));
@@ -552,31 +559,55 @@ test('runs that were killed with their host are told apart like those that ended
     new Set(['同.md*']),
     new Set(['甲.md*', '完.md*', '助.md*', '谁.md']),
   ]);
+  for (const record of records) await record.end();
 });
 
-test('what another computer wrote once the host was killed is nobody’s here', async () => {
-  await writeFile(chapter(), '雾');
-  const run = begin();
-  await follow(run);
-  const saved = { kind: 'saved', name: '我.md', startedFrom: '', text: '我' } as const;
-  await writeProjectFile(project.id, saved.name, saved.text);
-  await draftHandlers.keepDraft(project.id, saved);
-  await patch(run, '甲');
-  const place = filesBefore(project, run.id);
-  await vi.waitFor(async () =>
-    expect((await readKeptTexts(place))?.after?.get(PATH)?.size).toBe(Buffer.byteLength('雾甲')),
-  );
-  await appendFile(chapter(), '外');
-  for (const path of ['外.md', saved.name]) await writeFile(join(project.folderPath, path), '外');
+test.each([
+  ['its model thinks', new Set()],
+  ['a command is at work, which may have written it,', new Set([PATH, '外.md', '我.md'])],
+])(
+  'what another computer wrote since a host was killed while %s is no run’s',
+  async (when, unsure) => {
+    await writeFile(chapter(), '雾');
+    const run = begin();
+    await follow(run);
+    const [own, lost] = ['我.md', '漏.md'];
+    for (const name of [own, lost]) {
+      const text = '雾。\n\n我。';
+      await writeProjectFile(project.id, name, text);
+      await draftHandlers.keepDraft(project.id, { kind: 'saved', name, startedFrom: '', text });
+    }
+    const lay = (name: string, text: string) => writeFile(join(project.folderPath, name), text);
+    await takeStep(run, [own], () => lay(own, '雾散了。\n\n我。'));
+    await takeStep(run, [lost], () => lay(lost, '雾散了。'));
+    await patch(run, '甲');
+    const isAtWork = when !== 'its model thinks';
+    const isOpen = async () => (await readKeptTexts(filesBefore(project, run.id)))?.isOpen;
+    await vi.waitFor(async () => expect(await isOpen()).toBe(false));
+    if (isAtWork) {
+      await changeSteps(project, run.id, (steps) => steps.set('x', undefined));
+      expect(await isOpen()).toBe(true);
+    }
+    await appendFile(chapter(), '外');
+    await lay('外.md', '外');
+    await lay(own, '雾散了。');
 
-  const [event] = await changesOfKilledRun(project, run.id);
-  endRootRunWindow(run.id);
-  expect(event?.changes).toMatchObject([{ path: PATH, nextContent: '雾甲' }]);
-  await revertProjectFileChanges(project.id, event?.changes ?? []);
-  expect(await read()).toBe('雾甲外');
-  // What the author has changed at home, nobody puts back here.
-  expect(await draftHandlers.readDrafts(project.id, 'saved')).toEqual([]);
-});
+    const [event] = await changesOfKilledRun(project, run.id);
+    endRootRunWindow(run.id);
+    expect(event?.changes).toMatchObject([
+      { path: lost, nextContent: '雾散了。' },
+      { path: own, nextContent: '雾散了。\n\n我。' },
+      { path: PATH, nextContent: '雾甲' },
+    ]);
+    expect(new Set(event?.unattributedChanges?.map(({ path }) => path))).toEqual(unsure);
+    await revertProjectFileChanges(project.id, event?.changes ?? []);
+    expect(await read()).toBe('雾甲外');
+    // What the author has deleted at home, nobody puts back here; what the agent has left out, somebody has to.
+    const offered = (await draftHandlers.readDrafts(project.id, 'saved')).map(({ name }) => name);
+    expect(new Set(offered)).toEqual(new Set(isAtWork ? [own, lost] : [lost]));
+    await rm(join(project.folderPath, '外.md'));
+  },
+);
 
 test.each(LENGTHS)(
   'a %s that was cut off comes back, though its host was killed',

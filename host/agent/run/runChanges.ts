@@ -33,9 +33,13 @@ export async function changesOfKilledRun(
   const place = filesBefore(project, runId);
   if (!(await fileExists(place))) return told;
   await recallRunWindows(project);
-  const changes = await changesSinceKilled(project, place);
+  const { known, since } = await changesSinceKilled(project, place);
   const found = eventOf(
-    attributeProjectFileChanges(changes, (path) => whoWrote(project, runId, path)),
+    attributeProjectFileChanges([...known, ...since], (change) => {
+      const told = whoWrote(project, runId, change.path);
+      // The rest may as well be its author's, from another computer.
+      return since.includes(change) ? { ...told, isOwn: false } : told;
+    }),
   );
   if (told.length > 0 || !found) return told;
   const event = { ...found, at: new Date().toISOString() };
@@ -48,7 +52,7 @@ export async function changesOfKilledRun(
 export async function findChanges(run: AgentRun, files: FollowedFiles): Promise<RunChanges> {
   markRun(run, 'project.change_detection.start');
   const detected = await files.changes();
-  const own = attributeProjectFileChanges(detected, files.whoWrote);
+  const own = attributeProjectFileChanges(detected, ({ path }) => files.whoWrote(path));
   markRun(run, 'project.change_detection.done', {
     kept: own.changes.length,
     detected: detected.length,
