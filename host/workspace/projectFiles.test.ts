@@ -16,6 +16,7 @@ import {
 import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { allTurns } from '../../shared/inTurn';
 import type { ProjectRecord } from '../../shared/records/project';
 import { readProjectInstructions } from '../agent/codex/instructions';
 import { replaceDocument } from '../disk/replaceDocument';
@@ -281,21 +282,26 @@ const inVain = async (text: string) => {
   await here(text);
   await deleteProjectFile(project.id, chapter);
 };
+const beside = async (text: string) => {
+  await writeProjectFile(project.id, '正文/第2章.md', text);
+  await allTurns();
+};
 
 test.each([
   ['here', [here, here, here]],
   ['in another editor and then here', [elsewhere, here, here]],
   ['in another editor and then by the agent', [elsewhere, byAgent, here]],
+  ['in another editor, and here in the next one', [elsewhere, beside, elsewhere]],
   ['and deleted again', [here, here, inVain]],
 ])('days of writing count where each goes on in the same chapter: %s', async (_, ways) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   try {
+    await utimes(at('README.md'), 0, 0);
     for (const [day, write] of ways.entries()) {
-      const now = new Date(Date.UTC(2027, 0, 4 + day));
+      const now = new Date(Date.UTC(2020, 0, 4 + day));
       vi.setSystemTime(now);
       await write('雾起了'.slice(0, day + 1));
       await utimes(at(chapter), now, now).catch(() => {});
-      await utimes(at('README.md'), 0, 0);
     }
     await recountProject(project.id);
     await recountProject(project.id);

@@ -5,8 +5,10 @@ import { inTurn } from '../../../shared/inTurn';
 import { isRecord } from '../../../shared/jsonValues';
 import type { Milestone } from '../../../shared/milestones';
 import { readJsonToChange, writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { requireProject } from '../projectStore';
 import { projectStateRoot } from '../stateRoots';
 import { factsPath } from './factsFile';
+import { scanProjectFolder } from './folderScan';
 
 export interface DailySnapshot {
   readonly projectId: string;
@@ -62,18 +64,30 @@ async function addDays(projectId: string, dates: readonly string[]): Promise<voi
   await writeDailySnapshot({ ...snapshot, days: byDate(history.values()) });
 }
 
+/** The days that the documents of a work tell of now. */
+async function daysOfFiles(projectId: string): Promise<readonly string[]> {
+  const { folderPath } = await requireProject(projectId);
+  return (await scanProjectFolder(folderPath)).map(({ date }) => date);
+}
+
 /**
  * A day of writing counts even if nobody looks at the numbers before its chapter is changed again: whoever changes
- * documents tells when these were written until then, perhaps in another editor or on another computer. Nobody waits
- * for that, and it takes its turn with those who count.
+ * documents tells when these were written until then, perhaps in another editor or on another computer. The first save of
+ * a day looks at all of them, since these others may write over each other. Nobody waits for that, and it takes its turn
+ * with those who count.
  */
 export function noteWriting(projectId: string, times: readonly number[]): void {
   const today = beijingDateOf(new Date());
   const known = noted.get(projectId) ?? new Set();
   noted.set(projectId, known);
-  const dates = new Set(times.map(beijingDateOf));
-  const missing = [...dates].filter((date) => date <= today && !known.has(date));
+  const isNew = (date: string) => date <= today && !known.has(date);
+  const missing = [...new Set(times.map(beijingDateOf))].filter(isNew);
   if (missing.length === 0) return;
+  const add = async () => {
+    const isFirst = missing.includes(today);
+    const others = isFirst ? await daysOfFiles(projectId).catch(() => []) : [];
+    await addDays(projectId, [...missing, ...others.filter(isNew)]);
+  };
+  void inTurn(factsPath(projectId), add).catch(() => {});
   for (const date of missing) known.add(date);
-  void inTurn(factsPath(projectId), () => addDays(projectId, missing)).catch(() => {});
 }
