@@ -81,9 +81,9 @@ export async function findEdited(skills: UserSkills): Promise<readonly string[]>
   const edited: string[] = [];
   // One after another: a package may hold up to 200 MiB.
   for (const skill of Object.values(skills).filter(isLive)) {
-    const folder = revisionFolder(skill);
-    const { digest } = await readPackageFiles(folder, excluded).catch(() => skill);
-    if (digest !== skill.digest) edited.push(skill.id);
+    const found = await readPackageFiles(revisionFolder(skill), excluded).catch(() => undefined);
+    // What no package may hold has come since as well.
+    if (found?.digest !== skill.digest) edited.push(skill.id);
   }
   return edited;
 }

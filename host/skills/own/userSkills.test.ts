@@ -297,6 +297,9 @@ describe('a skill that the agent writes', () => {
     // As macOS does in whatever is opened.
     await writeFile(join(path, '.DS_Store'), '');
     expect((await stage('别的')).editedIds).toEqual([]);
+    await symlink('/tmp', join(path, '资料'));
+    expect((await stage('别的')).editedIds).toEqual([id]);
+    await rm(join(path, '资料'));
     await writeFile(join(path, 'SKILL.md'), '一，在文件夹里改过');
     const { editedIds } = await readUserSkillPreview((await finish('2', '二'))?.token ?? '');
     expect(editedIds).toEqual([id]);
