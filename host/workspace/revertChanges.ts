@@ -277,10 +277,9 @@ async function restore(projectId: string, changes: readonly JoinedChange[]) {
   }
   const done = [...last.keys()].filter((path) => !reasons.has(path));
   // Those first that hold the others up.
-  const skipped = [...last.keys()]
-    .map((path) => ({ path, reason: reasons.get(path) ?? '' }))
-    .filter(({ reason }) => reason !== '')
-    .sort((a, b) => Number(a.reason === MOVED_TOGETHER) - Number(b.reason === MOVED_TOGETHER));
+  const skipped = Array.from(reasons, ([path, reason]) => ({ path, reason })).sort(
+    (a, b) => Number(a.reason === MOVED_TOGETHER) - Number(b.reason === MOVED_TOGETHER),
+  );
   const changeIds = done.flatMap((path) => last.get(path)?.ids ?? []);
   if (done.length > 0) await touchProject(projectId);
   return { done, changeIds, skipped };
