@@ -164,9 +164,9 @@ test.each([
   vi.mocked(startAgentRun).mockRejectedValueOnce(new Error(reason));
   await make();
   await goTo('2026-03-05T09:00:00');
+  await vi.waitFor(async () => expect((await only())?.enabled).toBe(state === 'on'));
   await goTo('2026-03-06T09:00:00');
   expect(startAgentRun).toHaveBeenCalledTimes(state === 'on' ? 2 : 1);
-  await vi.waitFor(async () => expect((await only())?.enabled).toBe(state === 'on'));
 });
 
 test('an update that is installed while a rule is at work leaves the rule on', async () => {

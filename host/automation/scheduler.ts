@@ -168,67 +168,63 @@ const isPassing = (error: unknown): boolean =>
   CONNECTION_LOST.includes(describeRunFailure({ error }).errorCode) ||
   (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
 
-async function carryOut(
-  schedule: AutomationSchedule,
-  runId: string,
-  noted: Promise<unknown>,
-): Promise<void> {
-  const { projectId, conversationId } = schedule;
-  const input = inputOf(schedule, runId);
-  await runWithoutPage({ runId, projectId, conversationId }, async (isCancelled) => {
-    // A run of which nothing is known would come again as soon as it is over, and be paid for each time.
-    await noted;
-    await startAgentRun(input, everyPage, { isCancelled, sentAt: null }).catch(async (error) => {
-      if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
-    });
-  });
+/** A rule whose run begins as soon as that is noted. */
+type DueRule = AutomationSchedule & { readonly lastRunId: string };
+
+async function carryOut(schedule: DueRule): Promise<void> {
+  const { projectId, conversationId, lastRunId: runId } = schedule;
+  try {
+    await runWithoutPage({ runId, projectId, conversationId }, (isCancelled) =>
+      startAgentRun(inputOf(schedule, runId), everyPage, { isCancelled, sentAt: null }),
+    );
+  } catch (error) {
+    if (!isPassing(error)) await disable(schedule.id, await reasonOf(schedule, runId, error));
+  }
 }
 
-/** Starts what is due once that is noted, and answers the rule as it stands afterwards. */
-async function fire(
-  schedule: AutomationSchedule,
-  noted: Promise<unknown>,
-): Promise<AutomationSchedule> {
+/** Answers a rule whose time has come as it stands afterwards, and adds it to those that run now if it does. */
+async function fire(schedule: AutomationSchedule, due: DueRule[]): Promise<AutomationSchedule> {
   const time = now();
   const attempt = { ...schedule, lastAttemptOn: time.day, updatedAt: time.at };
   const { missing } = await findTarget(schedule.projectId, schedule.conversationId);
   if (missing) return disabledSchedule(schedule, missing, time);
   const isHere = (run: { readonly projectId: string }) => run.projectId === schedule.projectId;
   // The folder is shared: two runs at once could not be told apart.
-  if (runsWithoutPage().some(isHere)) return attempt;
+  if ([...runsWithoutPage(), ...due].some(isHere)) return attempt;
   // What its author has sent may take days, and the rule has not failed for it.
   if ([...activeAgentRuns.values()].some(isHere)) return schedule;
-  const runId = randomUUID();
-  void carryOut(schedule, runId, noted).catch((error) => warn('automation.run', error));
-  return { ...attempt, lastFiredOn: time.day, lastRunId: runId };
+  const fired = { ...attempt, lastFiredOn: time.day, lastRunId: randomUUID() };
+  due.push(fired);
+  return fired;
 }
 
 const warn = (message: string, error: unknown) =>
   note({ scope: 'automation', level: 'warn', message, data: { reason: String(error) } });
 
 /** Answers the rule as it stands after a look at it. */
-async function follow(
-  schedule: AutomationSchedule,
-  noted: Promise<unknown>,
-): Promise<AutomationSchedule> {
+async function follow(schedule: AutomationSchedule, due: DueRule[]): Promise<AutomationSchedule> {
   const time = now();
   const step = dueStep(schedule, time);
   if (step === 'wait') return schedule;
   if (step === 'give up') return disabledSchedule(schedule, '当天未排上', time);
-  return fire(schedule, noted).catch((error) => {
+  return fire(schedule, due).catch((error) => {
     warn('automation.fire', error);
     return { ...schedule, lastAttemptOn: time.day };
   });
 }
 
-function tick(): Promise<unknown> {
-  const noted: Promise<unknown> = changeSchedules(async (schedules) => {
+async function tick(): Promise<void> {
+  const due: DueRule[] = [];
+  await changeSchedules(async (schedules) => {
     const after: AutomationSchedule[] = [];
     // One after another: a rule that starts holds back the next one of its work.
-    for (const schedule of schedules) after.push(await follow(schedule, noted));
+    for (const schedule of schedules) after.push(await follow(schedule, due));
     return after;
   });
-  return noted;
+  // A run of which nothing is noted would come again as soon as it is over, and be paid for each time.
+  for (const schedule of due) {
+    void carryOut(schedule).catch((error) => warn('automation.run', error));
+  }
 }
 
 let timer: ReturnType<typeof setInterval> | undefined;
