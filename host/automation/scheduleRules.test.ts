@@ -89,6 +89,12 @@ describe('a rule for nine o’clock', () => {
     expect(dueStep(moved, at('22:00'))).toBe(step);
   });
 
+  test('that is given other words after a night asleep still runs', () => {
+    const given = { ...madeAt('08:00'), lastAttemptOn: yesterday };
+    const reworded = changedSchedule(given, { instruction: '写两章' }, at('08:59'));
+    expect(dueStep(reworded, at('09:00'))).toBe('fire');
+  });
+
   test('that was switched off keeps no reason of its own, and on again it begins anew', () => {
     const given = {
       ...madeAt('08:00'),

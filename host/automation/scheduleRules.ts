@@ -85,8 +85,10 @@ export function changedSchedule(
   const changed = {
     ...schedule,
     ...input,
+    // Whether it waits in vain shows from now on.
+    lastAttemptOn: null,
     // A new time counts as that of a new rule.
-    ...(isMoved && { lastAttemptOn: null, lastSkippedOn: firstSkip(input, now) }),
+    ...(isMoved && { lastSkippedOn: firstSkip(input, now) }),
     updatedAt: now.at,
   };
   if (enabled === undefined) return changed;
@@ -96,7 +98,6 @@ export function changedSchedule(
     enabled: true,
     disabledReason: null,
     disabledAt: null,
-    lastAttemptOn: null,
     lastSkippedOn: isPast(changed, now) ? now.day : changed.lastSkippedOn,
   };
 }
