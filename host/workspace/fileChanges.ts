@@ -201,17 +201,14 @@ async function forgetSaved({ id }: ProjectRecord, isWhole: (path: string) => boo
   }
 }
 
-/** What a run had written when its host was killed, and what came later, while its last step may have gone on. */
-export interface ChangesOfKilled {
-  readonly known: readonly ProjectFileChange[];
-  readonly since: readonly ProjectFileChange[];
-}
-
-/** What became of the files that an earlier host followed when it was killed. */
+/**
+ * What a run is known to have written before its host was killed, and what has come `since`, if a step was at work that may
+ * have gone on.
+ */
 export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
-): Promise<ChangesOfKilled> {
+): Promise<Record<'known' | 'since', readonly ProjectFileChange[]>> {
   const kept = await readKeptTexts(place);
   if (!kept) return { known: [], since: [] };
   const { before, steps, after, isOpen, leftOut } = kept;

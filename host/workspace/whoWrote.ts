@@ -171,12 +171,11 @@ async function look(project: ProjectRecord): Promise<boolean> {
   return true;
 }
 
-const mayWrite = (steps: RunWindow['steps'] = new Map()): boolean =>
-  [...steps.values()].some((reach) => reach?.size !== 0);
-
 /** Whether a step of an agent may be writing to a work's files. */
 const isWrittenTo = (projectId: string): boolean =>
-  watchersOf(projectId).some(({ runId }) => mayWrite(stepsAtWork(runId)));
+  watchersOf(projectId)
+    .flatMap(({ runId }) => [...(stepsAtWork(runId)?.values() ?? [])])
+    .some((reach) => reach?.size !== 0);
 
 /** Finds out who has written until now, and only then lets steps of a run begin or end. */
 export async function changeSteps(
@@ -184,6 +183,7 @@ export async function changeSteps(
   runId: string,
   change: (steps: RunWindow['steps']) => void,
 ): Promise<void> {
+  // No save comes between what is read and what is noted of it.
   const kept = await changingDocuments(project.id, async () => {
     const steps = stepsAtWork(runId) ?? new Map();
     const next = new Map(steps);
@@ -192,11 +192,11 @@ export async function changeSteps(
     if (isDeepStrictEqual(next, steps)) return [];
     const isSeen = await look(project).catch(() => false);
     change(steps);
-    const isOpen = !isSeen || mayWrite(steps) || isWrittenTo(project.id);
+    const isOpen = !isSeen || isWrittenTo(project.id);
     const keeping = watchersOf(project.id).map(({ keep }) => keep(isOpen));
     return isOpen ? keeping : [];
   });
-  // A step that begins before would be unknown once its host is killed.
+  // A step that begins before would be unknown once the host is killed.
   await Promise.all(kept);
 }
 

@@ -37,7 +37,7 @@ export async function changesOfKilledRun(
   const found = eventOf(
     attributeProjectFileChanges([...known, ...since], (change) => {
       const told = whoWrote(project, runId, change.path);
-      // The rest may as well be its author's, from another computer.
+      // That may as well be its author's, from another computer.
       return since.includes(change) ? { ...told, isOwn: false } : told;
     }),
   );
