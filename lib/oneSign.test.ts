@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { listIn, readNotes } from '../host/projects/archive/listed';
+import { joinTexts } from '../shared/joinTexts';
 import { buildDomain } from './archive/skeleton';
 import { thingsIn } from './archive/told';
 import { dramaEpisodeIds, parseReviewVerdict } from './script';
 
-test.each([' ', '\n', '章', '0', '\r', '（章', '\n# 纸人村的规则'])(
+test.each([' ', '\n', '章', '0', '\r', '」', '（章', '\n# 纸人村的规则'])(
   'a stranger’s document of nothing but %j holds up nobody',
   async (sign) => {
     const long = sign.repeat(50_000 / sign.length);
@@ -24,6 +25,7 @@ test.each([' ', '\n', '章', '0', '\r', '（章', '\n# 纸人村的规则'])(
     }
     dramaEpisodeIds(text);
     parseReviewVerdict(text);
+    joinTexts(text, `${text}雾散。`, `灯亮。${text}`);
     // Far less than a second of a processor, and not minutes as when each sign was read with all behind it.
     expect(process.cpuUsage(start).user).toBeLessThan(5_000_000);
   },

@@ -20,7 +20,7 @@ import { TELLING_LENGTH } from './textLikeness';
  * A break belongs to what follows it: breaks are everywhere, and nothing is found by them. The mark that ends a speech
  * belongs to the sentence before it. A straight one may begin a speech as well: nothing is divided there.
  */
-const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）]*)(?![”’」』）"])/;
+const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）]{0,9})(?![”’」』）"])/;
 
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
 
