@@ -93,7 +93,9 @@ export const parts = {
       // Where an installed program keeps the agent program.
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
       const program = join(root, 'out', 'resources', 'codex');
-      if (!existsSync(program)) symlinkSync(programPackage(), program, 'junction');
+      // A link of before leads into the old place of a folder that was moved.
+      rmSync(program, { force: true });
+      symlinkSync(programPackage(), program, 'junction');
     },
   },
   service: {
