@@ -5,7 +5,7 @@ import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
 import { followMoves } from './documents/movedDocuments';
-import { followDisk, typedDraft } from './documents/openDocument';
+import { followDisk, typedDraft, whileAgentWorks } from './documents/openDocument';
 import { flushEdits } from './documents/saveDocument';
 import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
@@ -109,14 +109,17 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       // What was typed a moment ago is in no file yet.
       await flushEdits();
       const isBack = direction === 'revert';
-      const { changeIds, skipped } = isBack
-        ? await bridge.revertFileChanges(projectId, changes)
-        : await bridge.applyFileChanges(projectId, changes);
-      const done = changes.filter(({ id }) => changeIds.includes(id));
-      const paths = pathsOf(done);
-      noteUndone(changeIds, isBack);
-      await followMoves(projectId, isBack ? done.map(takenBack) : done);
-      await followChanges(projectId, paths);
+      // What becomes of the agent's words belongs to its work as well, and is no step that a key takes back.
+      const { paths, skipped } = await whileAgentWorks(projectId, async () => {
+        const result = isBack
+          ? await bridge.revertFileChanges(projectId, changes)
+          : await bridge.applyFileChanges(projectId, changes);
+        const done = changes.filter(({ id }) => result.changeIds.includes(id));
+        noteUndone(result.changeIds, isBack);
+        await followMoves(projectId, isBack ? done.map(takenBack) : done);
+        await followChanges(projectId, pathsOf(done));
+        return { paths: pathsOf(done), skipped: result.skipped };
+      });
       workspace().bumpFileTreeRefresh();
       useProjectSiteStore.getState().noteChange(projectId);
       const text = outcomeText(verb, paths.length, skipped);

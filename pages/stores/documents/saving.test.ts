@@ -107,6 +107,15 @@ const swap = async (one: string, other: string) => {
   disk.move('between.md', other);
   await look();
 };
+/** The author takes back what an answer has changed, and confirms that. */
+async function takeBack(changes: readonly ProjectFileChange[]) {
+  const store = { selectedProject: { id: '雾渡' }, showNotice() {}, refreshProjectData: quiet };
+  const set = vi.fn<ConversationStoreAccess['set']>();
+  const get = () => store as unknown as ReturnType<ConversationStoreAccess['get']>;
+  await fileChangeActions({ get, set, writeState: set }).revertChangedFiles(changes);
+  const dialog = set.mock.lastCall?.[0].dialogRequest;
+  if (dialog?.kind === 'confirm') await dialog.onConfirm();
+}
 /** Lets everything come to its end: counted in turns, since clocks jump on a busy machine. */
 async function quiet() {
   for (let turn = 0; turn < 50; turn += 1) await new Promise((resolve) => setImmediate(resolve));
@@ -873,16 +882,24 @@ test.each([
   ['stays with what its author has just typed into it', '雾散。', CHAPTER],
 ])('a chapter whose creation is taken back %s', async (_what, typed, opened) => {
   type(typed);
-  const store = { selectedProject: { id: '雾渡' }, showNotice() {}, refreshProjectData: quiet };
-  const set = vi.fn<ConversationStoreAccess['set']>();
-  const get = () => store as unknown as ReturnType<ConversationStoreAccess['get']>;
-  await fileChangeActions({ get, set, writeState: set }).revertChangedFiles([
+  await takeBack([
     { id: '1', action: 'create', path: CHAPTER, nextContent: '雾。', status: 'applied' },
   ]);
-  const dialog = set.mock.lastCall?.[0].dialogRequest;
-  if (dialog?.kind === 'confirm') await dialog.onConfirm();
   expect(workspace().selectedFile?.path).toBe(opened);
   expect(disk.get(CHAPTER)).toBe(opened && typed);
+});
+
+test('what is taken back below an answer is no step of its author’s in the open chapter', async () => {
+  const change = { id: '1', action: 'modify', path: CHAPTER, status: 'applied' } as const;
+  vi.spyOn(bridge, 'revertFileChanges').mockImplementationOnce(async () => {
+    disk.set(CHAPTER, '雾浓。');
+    return { reverted: [CHAPTER], changeIds: ['1'], skipped: [] };
+  });
+  await takeBack([change]);
+  expect(workspace()).toMatchObject({
+    selectedFile: { isJoined: true },
+    draftFileContent: '雾浓。',
+  });
 });
 
 test('a chapter that the agent moves takes along what is being written in it', async () => {
