@@ -331,21 +331,21 @@ test('a run goes on with the results of one that broke off, where its task is th
     await mkdir(dirname(join(root, path)), { recursive: true });
     await writeFile(join(root, path), text);
   };
-  const begin = async (focus: string) => {
+  const begin = async (...focus: readonly string[]) => {
     const scope = { type: 'chapters', from: 1, to: 30 };
-    const configJson = JSON.stringify({ scope, focus: [focus] });
+    const configJson = JSON.stringify({ scope, focus });
     const task = { bookName: name, configJson, filePaths: [], skillNames: [] };
     return (await books.startBookDeconstruction(task)).runId;
   };
   const taken = (version: string) =>
     readFile(join(root, `${version}-ch001-030/世界观/总纲.md`), 'utf8').catch(() => undefined);
 
-  const first = await begin('世界观');
+  const first = await begin('世界观', '力量体系');
   await lay('V1-ch001-030/世界观/总纲.md', '雾');
   await lay('V1-ch001-030/索引.md', '雾');
   await books.cancelDeconstruction(first);
   // It had not read the whole book.
-  await books.cancelDeconstruction(await begin('世界观'));
+  await books.cancelDeconstruction(await begin('世界观', '力量体系'));
   expect(await taken('V2')).toBeUndefined();
 
   const batch = 'V2-ch001-030/_temp/batches/B1_ch001-030';
@@ -355,7 +355,8 @@ test('a run goes on with the results of one that broke off, where its task is th
   await lay('V2-ch001-030/世界观/总纲.md', '雾散了');
   await books.cancelDeconstruction(await begin('剧情结构'));
   expect(await taken('V3')).toBeUndefined();
-  const last = await begin('世界观');
+  // Its author has clicked on the same two in another order.
+  const last = await begin('力量体系', '世界观');
   expect(await taken('V4')).toBe('雾散了');
   expect(await readdir(join(root, 'V4-ch001-030'))).not.toContain('索引.md');
 
@@ -367,7 +368,7 @@ test('a run goes on with the results of one that broke off, where its task is th
   await vi.waitFor(async () =>
     expect((await books.getDeconstructionStatus(last))?.phase).toBe('completed'),
   );
-  await books.cancelDeconstruction(await begin('世界观'));
+  await books.cancelDeconstruction(await begin('力量体系', '世界观'));
   expect(await taken('V5')).toBeUndefined();
 });
 

@@ -17,7 +17,7 @@ const taskOf = (config: DeconstructionConfig): string => {
     scope?.from,
     scope?.to,
     processingProfile,
-    focusDimensions,
+    focusDimensions?.toSorted(),
     qualityOverride,
   ]);
 };
