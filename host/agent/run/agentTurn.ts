@@ -12,6 +12,7 @@ import { createDesktopAiAccess, getDesktopAuthState } from '../../auth/authServi
 import { askAgainAfterReload } from '../../auth/frontendAccountHost';
 import { desktop } from '../../desktop/port';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
+import { isAway, reachFolder } from '../../disk/reachFolder';
 import {
   type ModelGatewayConfig,
   resolveModelGatewayConfig,
@@ -250,6 +251,10 @@ export async function runCodex(
   input: AgentRunInput,
   goalDirective?: string,
 ): Promise<TurnResult> {
+  // Its disk may have gone away since the turn before. One that only sleeps is waited for.
+  await reachFolder(run.project.folderPath).catch((error) => {
+    if (isAway(error)) throw error;
+  });
   // Settings that cannot be used end the turn before there is a token that nobody would take back.
   const gateway = await resolveModelGatewayConfig();
   const [access, appConfig] = await Promise.all([requestAccess(run, input), getAppConfig()]);

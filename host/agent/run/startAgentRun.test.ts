@@ -1332,6 +1332,25 @@ describe('a run that fails', () => {
     expect((await lastMessage())?.content).not.toContain('本轮已写入');
   });
 
+  test('for want of its folder between two rounds of a goal says so as well', async () => {
+    const mark = (action: string) => `\n\`\`\`inkloom-goal-round\n{"action":"${action}"}\n\`\`\``;
+    work = async () => {
+      const goal = await findActiveGoal(project.id, conversationId);
+      await write(`${goal?.spec_path}`, '验收标准');
+      await write(`${goal?.verifier_path}`, 'console.log(JSON.stringify({ done: false }))');
+      return mark('spec');
+    };
+    await start('/goal 写');
+    const away = `${project.folderPath}.away`;
+    work = async () => {
+      await rename(project.folderPath, away);
+      return `第一轮写好了。${mark('advance')}`;
+    };
+    await expect(start('/goal')).rejects.toThrow('作品文件夹不存在');
+    await rename(away, project.folderPath);
+    await goalHandlers.cancelGoal(project.id, conversationId);
+  });
+
   test('once its folder has been moved, before it makes another in its place', async () => {
     const moved = `${project.folderPath}（定稿）`;
     work = async (turn) => {
