@@ -33,8 +33,6 @@ const pairsIn = (text: string): ReadonlySet<string> =>
 
 /** Whether a part still says some of what it said. Two that have nothing to do with each other share hardly a tenth. */
 function isReworded(old = '', now = ''): boolean {
-  if (old.trim() !== '' && old.trim() === now.trim()) return true;
-  if (beginsParagraph(old) !== beginsParagraph(now)) return false;
   const [before, after] = [pairsIn(old.trim()), pairsIn(now.trim())];
   const shared = [...before].filter((pair) => after.has(pair)).length;
   return shared > 0 && shared * 4 >= Math.min(before.size, after.size);
@@ -63,7 +61,8 @@ interface Place {
   readonly added: string;
 }
 
-const paragraphsIn = (parts: readonly string[]): number => parts.filter(beginsParagraph).length;
+/** Whether both begin a paragraph, or neither does. */
+const isAlike = (one = '', other = '') => beginsParagraph(one) === beginsParagraph(other);
 
 /** An empty one stands before the first, for what comes above all else. */
 const sentencesIn = (text: string): readonly string[] => ['', ...text.split(SENTENCES)];
@@ -76,17 +75,15 @@ function placesIn(before: string, text: string): readonly Place[] {
   for (const { buffer1, buffer2 } of diffPatch(parts, sentencesIn(text))) {
     const { offset, chunk: old } = buffer1;
     const { chunk: now } = buffer2;
-    // A passage that was written anew still is a place, unless it has grown, or nothing else has stayed.
-    const isAnew =
-      paragraphsIn(now) === paragraphsIn(old) &&
-      now.length <= old.length &&
-      old.length < parts.length - 1;
-    const { head, tail: known } = changeBetween(old, now, isReworded);
-    const tail = isAnew ? now.length - head : known;
-    const gone = old.slice(head, old.length - tail).map(() => '');
-    const still = [...now.slice(0, head), ...gone, ...now.slice(now.length - tail)];
+    const { head, tail } = changeBetween(old, now, isReworded);
+    const [were, come] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)];
+    // A passage that was written anew still is a place, unless nothing else has stayed.
+    const isPassage = old.length < parts.length - 1;
+    const stay = head + (isPassage ? changeBetween(were, come, isAlike).head : 0);
+    const gone = old.slice(stay, old.length - tail).map(() => '');
+    const still = [...now.slice(0, stay), ...gone, ...now.slice(now.length - tail)];
     for (const [i, is] of still.entries()) are[offset + i] = is;
-    added[offset + old.length - tail - 1] = now.slice(head, now.length - tail).join('');
+    added[offset + old.length - tail - 1] = now.slice(stay, now.length - tail).join('');
   }
   return parts.map((was, i) => ({ was, is: are[i] ?? '', added: added[i] ?? '' }));
 }
@@ -123,7 +120,7 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   if (others === was) return own;
   // Blank lines above it count only where nobody has changed its words.
   if (isAsWas(own)) return others;
-  if (isAsWas(others) || own === others) return own;
+  if (own === others) return own;
   // Who begins or ends a paragraph there leaves its words to the other.
   const wordsOf = (text: string) => text.slice(edgeOf(text).length);
   if (wordsOf(own) === wordsOf(was)) return edgeOf(own) + wordsOf(others);
@@ -137,17 +134,11 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   return others.slice(0, place) + own.slice(head, own.length - tail) + others.slice(place);
 }
 
-/** Whether a text has all sentences of another at its beginning. A word that is half typed is none of them. */
-const goesOn = (text: string, from: string): boolean => {
-  const sentences = sentencesIn(text);
-  return sentencesIn(from).every((sentence, i) => sentence === sentences[i]);
-};
-
 /** What two have added behind one sentence. */
 function joinAdded(own: string, others: string): string | undefined {
   // Others may have read half of a sentence that its author has finished since.
   if (own.startsWith(others)) return own;
-  if (own === '' || goesOn(others, own)) return others;
+  if (own === '') return others;
   // What goes on in a paragraph comes before the next. Else the author's words stay where they are being written.
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
   const [first, next] = isBelow ? [others, own] : [own, others];
@@ -167,9 +158,8 @@ function joinPlaces(own: readonly Place[], others: readonly Place[]): string | u
   for (const [i, { was, is, added }] of own.entries()) {
     const other = others[i];
     if (!other) return undefined;
-    // Where both have done the same, one may have gone on from it.
-    const isFurther = other.added !== '' && added.startsWith(other.added);
-    const isShared = is === other.is && (isFurther || goesOn(other.added, added));
+    // Where both have done the same, its author may have gone on from it.
+    const isShared = is === other.is && added.startsWith(other.added);
     const hasPlace = isPlaced(added, others, i) && isPlaced(other.added, own, i);
     if (!isShared && !hasPlace) return undefined;
     const sentence = joinSentence(was, is, other.is);

@@ -699,6 +699,20 @@ test.each([
     both: '雾浓。\n\n船来了。\n\n天亮。\n\n灯。',
   },
   {
+    where: 'the paragraph above, with a new one that both have,',
+    before: '雾浓。\n\n灯。\n\n钟。',
+    own: '雾浓。\n\n灯。\n\n钟。\n\n船来了。',
+    others: '雾浓。\n\n灯。\n\n鼓。\n\n船来了。',
+    both: '雾浓。\n\n灯。\n\n鼓。\n\n船来了。',
+  },
+  {
+    where: 'the sentence before, with a new paragraph below,',
+    before: '雾浓。\n\n船靠岸了。灯灭。',
+    own: '雾浓。\n\n船靠岸了。灯灭。他听见钟声。',
+    others: '雾浓。\n\n船靠岸了。没有人下来。\n\n天亮。',
+    both: '雾浓。\n\n船靠岸了。没有人下来。他听见钟声。\n\n天亮。',
+  },
+  {
     where: 'a new paragraph below the sentence that is deleted',
     before: '雾浓。\n\n船。灯。',
     own: '雾浓。\n\n船。',
@@ -792,7 +806,6 @@ test.each([
 const fog = '雾从河心慢慢地起来。';
 test.each([
   ['what two add to one sentence', `${fog}船。\n灯。\n钟。`, `${fog}桥。\n灯。\n钟。`],
-  ['what both hold already', `${fog}\n灯。\n钟。\n船。`, `${fog}\n灯。\n鼓。\n船。`],
   ['what two move elsewhere', `灯。\n${fog}\n钟。`, `灯。\n钟。\n${fog}`],
   ['what one adds to a paragraph that the other deletes', `${fog}船来。\n灯。\n钟。`, '灯。\n钟。'],
   [
