@@ -67,6 +67,12 @@ const isAlike = (one = '', other = '') => beginsParagraph(one) === beginsParagra
 /** An empty one stands before the first, for what comes above all else. */
 const sentencesIn = (text: string): readonly string[] => ['', ...text.split(SENTENCES)];
 
+/** Whether somebody has only written on in the middle of a sentence, or begun a paragraph there. */
+function isDivided(was = '', is = ''): boolean {
+  const { head, tail } = changeBetween(was, is);
+  return head > 0 && tail > 0 && head + tail === was.length;
+}
+
 /** Follows each sentence of a text into another that was made of it. */
 function placesIn(before: string, text: string): readonly Place[] {
   const parts = sentencesIn(before);
@@ -75,6 +81,10 @@ function placesIn(before: string, text: string): readonly Place[] {
   for (const { buffer1, buffer2 } of diffPatch(parts, sentencesIn(text))) {
     const { offset, chunk: old } = buffer1;
     const { chunk: now } = buffer2;
+    if (old.length === 1 && now.length > 1 && isDivided(old[0], now.join(''))) {
+      are[offset] = now.join('');
+      continue;
+    }
     const { head, tail } = changeBetween(old, now, isReworded);
     const [were, come] = [old.slice(head, old.length - tail), now.slice(head, now.length - tail)];
     // A passage that was written anew still is a place, unless nothing else has stayed.

@@ -755,6 +755,13 @@ test.each([
     both: '林川没有接话。\n\n林川转身望着那条船。\n\n雾浓。\n\n船夫接过信，拆了。',
   },
   {
+    where: 'a sentence that is divided',
+    before: '林川没有接话。他把烟按灭，转身看着那条船。',
+    own: '林川没有接话。他把烟按灭，\n\n转身看着那条船。',
+    others: '林川没接话。他把烟按灭，转身望着那条船。',
+    both: '林川没接话。他把烟按灭，\n\n转身望着那条船。',
+  },
+  {
     where: 'the sentence that was saved half written',
     before: '钟声停了。林川推开门，',
     own: '钟声停了。林川推开门，走进院子。',
