@@ -88,14 +88,14 @@ export function FilesView({
   // the agent may have written to that.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another tab is the active one.
   useEffect(() => {
-    void flushEdits().then(() => (isActive ? follow().catch(() => {}) : undefined));
+    void flushEdits(true).then(() => (isActive ? follow().catch(() => {}) : undefined));
   }, [tabId, isActive]);
   // What changes in the cloud, the conversation there tells.
   const isFollowed = isActive && projectCapabilities(project.id).localDirectory;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another document is followed anew.
   useEffect(() => (isFollowed ? keepFollowing() : undefined), [isFollowed, file?.path]);
   // Another page may take the place of the workspace before the next timed save.
-  useEffect(() => () => void flushEdits(), []);
+  useEffect(() => () => void flushEdits(true), []);
 
   const showsTree = isActive && isTreeVisible;
   const treeWidth = clampFileTreeWidth(

@@ -5,7 +5,7 @@ import { saveLeftDraft } from './leaveDocument';
 import { drafts, followDisk, isShown, leftDrafts, noticeGone } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
-import { tellUnsaved } from './unsavedNotice';
+import { isToldUnsaved, tellUnsaved } from './unsavedNotice';
 
 const workspace = () => useWorkspaceStore.getState();
 
@@ -59,13 +59,18 @@ export async function saveDocument(options?: {
   return save(selectedProjectId, { selectedFile, draftFileContent }, options);
 }
 
-/** Writes all that was typed: the agent shall read what the author sees, or the author hear of it. */
-export async function flushEdits(): Promise<void> {
+/**
+ * Writes all that was typed: the agent shall read what the author sees, or the author hear of it. Who only turns to another
+ * document hears of it once.
+ */
+export async function flushEdits(isOnTurning = false): Promise<void> {
   collectTyping();
   const projectId = workspace().selectedProjectId;
   if (!projectId) return;
   const flush = (saveIt: typeof saveLeftDraft) => async (draft: Draft) => {
-    const tell = (why: unknown) => tellUnsaved(draft.selectedFile?.path ?? '', why);
+    const path = draft.selectedFile?.path ?? '';
+    const tell = (why: unknown) =>
+      isOnTurning && isToldUnsaved(path) ? undefined : tellUnsaved(path, why);
     const outcome = await saveIt(projectId, draft).catch(tell);
     const isKeptOut = outcome?.kind === 'changed on disk';
     if (isKeptOut) tell(new Error('磁盘上的文件有了别的改动，请打开它确认。'));

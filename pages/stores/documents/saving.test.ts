@@ -288,6 +288,9 @@ describe('while the author types, the agent writes to the same file', () => {
     useToastStore.getState().clear();
     workspace().closeRightPanelTab(workspace().activeRightPanelTabId ?? '');
     await quiet();
+    // Who has closed the notice need not do so again for each document that they turn to.
+    await flushEdits(true);
+    expect(notices()).toEqual([]);
     await flushEdits();
     expect(notices()).toEqual([notice]);
     workspace().addRightPanelFileTab();

@@ -9,6 +9,9 @@ export function dismissUnsaved(path: string): void {
   notices.delete(path);
 }
 
+/** Whether it was said since a document was last saved. Its author may have read and closed it. */
+export const isToldUnsaved = (path: string): boolean => notices.has(path);
+
 /** Says once for each document that it could not be saved, and why. Many may share one name. */
 export function tellUnsaved(path: string, error: unknown, consolation = ''): void {
   dismissUnsaved(path);
