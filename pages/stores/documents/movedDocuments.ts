@@ -112,9 +112,11 @@ const isOther = (file: Change) => !isMostlyIn(file.previousContent, file.nextCon
  */
 function placeNow(path: string, shows: string, own: OwnWords, changes: readonly Change[]) {
   const change = changes.findLast((one) => one.path === path);
-  // Of a divided chapter, its author may already write on in what is left there.
+  // Of a divided chapter, its author may write in what is left there, however little that is.
+  const isWrittenIn =
+    own.text !== own.startedFrom && partsOf(path, own.startedFrom, textsOf(changes)).length > 0;
   const isLeft = isMostlyIn(shows, change?.nextContent);
-  if (isLeft || !isAway(path, changes)) return partWith(path, own, textsOf(changes));
+  if (isWrittenIn || isLeft || !isAway(path, changes)) return partWith(path, own, textsOf(changes));
   // One that its author has not looked at for a while shows what it said then. Another may stand there by now.
   const before = change?.previousContent ?? '';
   const document = { path, content: isMostlyIn(shows, before) ? before : shows };

@@ -1091,6 +1091,46 @@ test('who has written in both halves of a chapter before it is divided finds eac
   });
 });
 
+test.each([
+  ['unsaved', false],
+  ['saved', true],
+])(
+  'words that are %s in the smaller half of a divided chapter stay there, unasked',
+  async (_, isSaved) => {
+    const half = '正文/第一章下.md';
+    const [above, below] = [
+      '# 第一章\n雾从河心慢慢地起来。',
+      '火从盐仓的北角烧起来，谁也没有喊。老人在灯下数着铜钱，数了三遍。',
+    ];
+    const [before, typed] = [`${above}\n${below}`, `${above}船来了。\n${below}`];
+    disk.set(CHAPTER, before);
+    await loadFromDisk('雾渡', CHAPTER);
+    await whileAgentWorks('雾渡', async () => {
+      type(typed);
+      if (isSaved) await saveDocument();
+      const changes = [
+        { action: 'create', path: half, nextContent: `# 第一章下\n${below}` },
+        {
+          action: 'modify',
+          path: CHAPTER,
+          previousContent: isSaved ? typed : before,
+          nextContent: isSaved ? `${above}船来了。` : above,
+        },
+      ] as const;
+      for (const { path, nextContent } of changes) disk.set(path, nextContent);
+      await followDisk();
+      await followMoves('雾渡', changes);
+    });
+    await saveDocument();
+    await quiet();
+    expect(workspace().pendingDiskFilePath).toBe(null);
+    expect([disk.get(CHAPTER), disk.get(half)]).toEqual([
+      `${above}船来了。`,
+      `# 第一章下\n${below}`,
+    ]);
+  },
+);
+
 test('who writes on in the little that is left of a divided chapter stays there', async () => {
   const [above, half] = ['# 第一章\n雾从河心慢慢地起来。', '正文/第一章下.md'];
   const below = '火从盐仓的北角烧起来，谁也没有喊。老人在灯下数着铜钱，数了三遍。';
