@@ -40,7 +40,11 @@ const macMenu = (): MenuItemConstructorOptions[] => [
     label: '编辑',
     submenu: [
       role('undo', '撤销'),
-      role('redo', '重做'),
+      {
+        label: '重做',
+        accelerator: 'Shift+CommandOrControl+Z',
+        click: () => void executeApplicationMenuAction('redo'),
+      },
       separator,
       role('cut', '剪切'),
       role('copy', '复制'),
