@@ -143,6 +143,41 @@ test('the agent writes to the chapter that the author is typing into', async () 
   await saved('雾浓。她说。桨响。灯灭。船来。');
 });
 
+test('the line being written stays where it is, and selected, while the agent writes above and below', async () => {
+  const { page } = workbench;
+  const days = Array.from({ length: 120 }, (_, i) => `第${i}天，雾从河面上漫过来。`);
+  const more = ['船', '来', '了', '灯', '亮', '了'];
+  const chapterOf = (...paragraphs: readonly string[]) => `${paragraphs.join('\n\n')}\n`;
+  agentWrites(chapterOf(...days));
+  const area = await write();
+  const shows = (text: string) => expect.poll(() => area.inputValue()).toBe(text);
+  await shows(chapterOf(...days));
+  await area.evaluate((field: HTMLTextAreaElement) => {
+    const start = field.value.indexOf('第70天');
+    field.setSelectionRange(start, start + 4);
+    field.scrollTop = field.scrollHeight / 2;
+  });
+  const look = () =>
+    area.evaluate((field: HTMLTextAreaElement) => [
+      field.value.slice(field.selectionStart, field.selectionEnd),
+      field.scrollHeight - field.scrollTop,
+    ]);
+  const before = await look();
+  agentWrites(chapterOf(...more, ...days));
+  await shows(chapterOf(...more, ...days));
+  expect(await look()).toEqual(before);
+
+  await button('查看预览').click();
+  const line = page.locator('.ProseMirror > p', { hasText: '第70天' });
+  await line.click();
+  const heightOf = async () => (await line.boundingBox())?.y ?? 0;
+  const height = await heightOf();
+  agentWrites(chapterOf(...more, ...more, ...days.slice(0, 20), '钟响。', ...days.slice(21), '完'));
+  await page.locator('.ProseMirror > p', { hasText: '完' }).waitFor();
+  expect(await heightOf()).toBeCloseTo(height, 0);
+  await button('查看源码').click();
+});
+
 test('undo takes back what the author typed beside the agent, and nothing that it wrote', async () => {
   const { page } = workbench;
   const area = await write();

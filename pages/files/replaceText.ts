@@ -1,5 +1,6 @@
 import { ChangeSet } from '@codemirror/state';
 import { changeBetween, changedSentences } from '../../shared/joinTexts';
+import { measureTextareaCaret } from './selection/textareaCaret';
 
 /** Writes another text over an area's, where the two differ. The caret stands behind that. */
 export function rewrite(area: HTMLTextAreaElement, text: string): void {
@@ -12,14 +13,27 @@ export function rewrite(area: HTMLTextAreaElement, text: string): void {
   if (area.value !== text) area.value = text;
 }
 
-/** Puts a text from outside in the place of an area's. The caret stays with its words, and the focus where it is. */
+/** How far below the top of an area's text a letter of it stands. */
+const depthOf = (area: HTMLTextAreaElement, offset: number): number =>
+  measureTextareaCaret(area, offset, area).top + area.scrollTop;
+
+/**
+ * Puts a text from outside in the place of an area's. What is selected stays so, the line being written where it is in the
+ * window, and the focus where it is.
+ */
 export function replaceText(area: HTMLTextAreaElement, text: string): void {
-  const { value: old, scrollTop, selectionStart } = area;
+  const { value: old, scrollTop, selectionStart, selectionEnd, selectionDirection } = area;
   if (old === text) return;
-  const caret = ChangeSet.of(changedSentences(old, text), old.length).mapPos(selectionStart, -1);
+  const changes = ChangeSet.of(changedSentences(old, text), old.length);
+  const end = changes.mapPos(selectionEnd, -1);
+  const isCaret = selectionStart === selectionEnd;
+  const start = isCaret ? end : Math.min(end, changes.mapPos(selectionStart, 1));
+  // To measure a long text takes its time, and most is added below.
+  const isBelow = old.slice(0, selectionEnd) === text.slice(0, end);
+  const depth = isBelow ? 0 : depthOf(area, selectionEnd);
   // Only where the author writes can there be an edit.
   if (document.activeElement === area) rewrite(area, text);
   else area.value = text;
-  area.setSelectionRange(caret, caret);
-  area.scrollTop = scrollTop;
+  area.setSelectionRange(start, end, selectionDirection);
+  area.scrollTop = scrollTop + (isBelow ? 0 : depthOf(area, end) - depth);
 }

@@ -136,6 +136,16 @@ function configure(ctx: Ctx): void {
   ctx.update(uploadConfig.key, (config) => ({ ...config, uploader }));
 }
 
+/** Keeps the line that is being written where it is in the window; answers how to do so once others have written above. */
+function holdLine(view: EditorView): () => void {
+  const scroller = view.dom.closest('.file-scroll');
+  const heightOf = () => view.coordsAtPos(view.state.selection.head).top;
+  const height = heightOf();
+  const { top = 0, bottom = 0 } = scroller?.getBoundingClientRect() ?? {};
+  const isSeen = view.hasFocus() && height > top && height < bottom;
+  return () => void (isSeen && scroller?.scrollBy(0, heightOf() - height));
+}
+
 /** The parser would fail as well, but only after the window had stood still for ten seconds. */
 function checkDepth(text: string): void {
   if (isNestedTooDeep(text)) throw new Error('The document is nested too deep for the editor.');
@@ -273,7 +283,9 @@ export async function openRichEditor(
     const isJoined = nextFile?.isJoined === true;
     for (const line of isJoined ? lines : []) added.set(line, false);
     tr.setMeta('isJoined', isJoined).setMeta('addToHistory', canBeUndone && !isJoined);
+    const hold = holdLine(view);
     view.dispatch(closeHistory(tr));
+    hold();
     present = nextFile;
     begin(next, blocks, isJoined);
   }
