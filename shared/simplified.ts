@@ -20,12 +20,12 @@ const TRADITIONAL = new RegExp(`[${[...LETTERS.keys()].join('')}]`, 'g');
 const OF_BILLS = '壹贰貳叁參参肆伍陆陸柒捌玖拾佰仟';
 const OF_BOOKS = '一二二三三三四五六六七八九十百千';
 const BILLED = new RegExp(`[${OF_BILLS}](?<=[第卷][零${OF_BILLS}]{1,9})`, 'g');
+export const inPlainNumbers = (text: string): string =>
+  text.replace(BILLED, (letter) => OF_BOOKS.charAt(OF_BILLS.indexOf(letter)));
 
 /** For what is only compared: 大綱 and 世界觀 are what 大纲 and 世界观 are. Each letter keeps its place. */
 export const simplified = (text: string): string =>
-  text
-    .replace(BILLED, (letter) => OF_BOOKS.charAt(OF_BILLS.indexOf(letter)))
-    .replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
+  inPlainNumbers(text).replace(TRADITIONAL, (letter) => LETTERS.get(letter) ?? letter);
 
 /** What a search compares: neither case nor writing matters. */
 export const searched = (text: string): string => simplified(text.trim().toLowerCase());

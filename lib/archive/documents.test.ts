@@ -340,6 +340,7 @@ test('one document may outline all volumes', () => {
     ['卷二', '过河'],
   ];
   expect(titlesOf(`# 大纲\n${volumes}`)).toEqual(read);
+  expect(titlesOf('# 大綱\n## 卷壹 灯灭\n## 第貳卷 过河')).toEqual(read);
   const whole = [['序卷', '旧炉'], ...read, ['终卷', '铁锈']];
   expect(titlesOf(`# 大纲\n## 序卷 旧炉\n${volumes}\n## 终卷 铁锈`)).toEqual(whole);
   expect(titlesOf(`# 大纲\n还债。\n${volumes}`)).toEqual([['大纲', '卷纲'], ...read]);

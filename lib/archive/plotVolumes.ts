@@ -2,7 +2,7 @@ import { textOf } from '../../shared/jsonValues';
 import { numberOf } from '../../shared/numerals';
 import { pathParts } from '../../shared/paths';
 import type { ArchiveSource, PlotAct, PlotDoc, PlotVolume } from '../../shared/records/archive';
-import { simplified } from '../../shared/simplified';
+import { inPlainNumbers, simplified } from '../../shared/simplified';
 import { LATER_PART } from '../../shared/sorting';
 import { stripFileExtension } from '../manuscript';
 import { type HeadingNode, listItems, withoutBold } from './headings';
@@ -24,8 +24,9 @@ const UNITS = ['案', '卷'];
 const COUNTED_ACT = /^幕[^\s-]+-[0-9]+/;
 const ACT_MARKER = /^(?:幕\s*([0-9一二三四五六七八九十]+)|第\s*([0-9一二三四五六七八九十]+)\s*幕)/;
 
+const findMarker = (text: string, pattern: RegExp) => pattern.exec(inPlainNumbers(text));
 const markerIn = (text: string, pattern: RegExp): string | undefined =>
-  pattern.exec(text)?.slice(1).find(Boolean);
+  findMarker(text, pattern)?.slice(1).find(Boolean);
 
 export const volumeNumber = (title: unknown): number | undefined => {
   const marker = markerIn(textOf(title) ?? '', VOLUME_MARKER);
@@ -46,7 +47,7 @@ export function inOrderOfNumbers(volumes: readonly PlotVolume[]): readonly PlotV
 
 /** "卷一 · 承包烂尾庙" names a volume and says more about it, and so do "第一卷 灰栏记" and "第一卷灰栏记". */
 function splitTitle(title: string): { readonly name: string; readonly subtitle?: string } {
-  const [marker = ''] = VOLUME_MARKER.exec(title) ?? [];
+  const [marker = ''] = findMarker(title, VOLUME_MARKER) ?? [];
   const behind = title.slice(marker.length).replace(/^[\s·•|｜：:\-—–]+/, '');
   if (marker && behind) return { name: marker, subtitle: behind.trim() };
   const [, name, subtitle] = /^(.+?)[·•|｜:：\-—–](.+)/.exec(title) ?? [];
@@ -55,7 +56,7 @@ function splitTitle(title: string): { readonly name: string; readonly subtitle?:
 
 /** How large a part of a work is that has such a title. */
 const sizeOf = (title: string): number =>
-  UNITS.findIndex((unit) => VOLUME_MARKER.exec(title)?.[0].includes(unit));
+  UNITS.findIndex((unit) => findMarker(title, VOLUME_MARKER)?.[0].includes(unit));
 
 interface Place {
   readonly file?: unknown;
