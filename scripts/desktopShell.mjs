@@ -66,12 +66,12 @@ async function installBrowser() {
   const packages = ['--no-install-recommends', 'chromium', 'fonts-noto-cjk'];
   // Most systems look for new packages when they start, and apt-get doesn't wait for the end of that.
   for (let tries = 1; tries <= 12; tries++) {
-    const hasLists = await run('apt-get', [...patience, 'update'], { env, stdio }).then(
-      () => true,
-      () => false,
-    );
-    if (hasLists) break;
-    await pause(5000);
+    try {
+      await run('apt-get', [...patience, 'update'], { env, stdio });
+      break;
+    } catch {
+      await pause(5000);
+    }
   }
   await run('apt-get', [...patience, 'install', '-y', ...packages], { env, stdio });
   const browser = findBrowser();
