@@ -636,6 +636,7 @@ test.each([
   ['# 人物\n## 陈默\n### 宿敌\n一直在暗处。', '人物.md', ['陈默']],
   ['# 人物\n## 青云门\n- 玄机子（白发）：爱酒\n- 薇拉（哑巴）', '人物.md', ['玄机子', '薇拉']],
   ['# 女主\n姓名：林晚\n# 男主：陈默', '人物.md', ['林晚', '陈默']],
+  ['# 人物\n- 干女儿 周桃：爱笑', '人物.md', ['周桃']],
   ['# 林晚\n- 赵无极、薇拉：旧友\n- 康伯、老吴：仇人', '人物/林晚.md', ['林晚']],
 ])('the document %j of %s is about %j, in traditional characters too', (text, file, names) => {
   expect(parseCharacters(text, file).map(({ name }) => name)).toEqual(names);
