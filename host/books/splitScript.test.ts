@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from '
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { Converter } from 'opencc-js';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 
 const SCRIPT = resolve('skills/tool-split-chapters/scripts/split-chapters.mjs');
@@ -588,6 +589,10 @@ test('what a site left in a text is told, and taken out on demand', async () => 
     droppedTocLines: 4,
     suspicion: [{ line: 7 }, { line: 16 }],
   });
+  const inTraditional = Converter({ from: 'cn', to: 'tw' });
+  await writeFile(join(folder, '雜.txt'), inTraditional(lines.join('\n')));
+  const { removedByRule } = (await split(...inputs('雜.txt'), '--dry-run')).cleaning;
+  expect(removedByRule).toEqual(said.cleaning.removedByRule);
   const copies = ['--clean', '--clean-out', join(folder, '净')];
   await split(...inputs('杂.txt', '杂.txt'), '--out', join(folder, '洗'), ...copies);
   expect(await readFile(join(folder, '净/1.txt'), 'utf8')).toBe(

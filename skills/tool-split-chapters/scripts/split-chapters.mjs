@@ -174,10 +174,24 @@ function readInputs(paths) {
 
 // --------------------------------------------------------------------------------- the cleaning
 
+/** Letters of the words below, each behind the one that sites in Taiwan and Hong Kong write for it. */
+const LETTERS =
+  '網网書书籤签薦荐賞赏訂订閱阅閲阅彈弹發发載载瀏浏覽览轉转碼码報报錯错舉举頁页續续筆笔羣群節节內内誤误敗败饋馈試试後后請请讀读記记盡尽機机戶户訪访問问無无於于繼继閣阁註注經经許许謝谢說说説说廣广費费線线觀观電电腦脑動动錄录陸陆結结點点擊击獲获勵励評评論论歡欢傳传號号來来處处與与為为爲为們们';
+/** Lets a pattern find its words in both writings. None of them stands in a class of signs. */
+const inBothWritings = ({ source, flags }) =>
+  new RegExp(
+    source.replace(/\p{Script=Han}/gu, (letter) => {
+      const others = [...LETTERS.matchAll(/(.)(.)/g)].filter(([, , plain]) => plain === letter);
+      return others.length > 0 ? `[${letter}${others.map(([, other]) => other).join('')}]` : letter;
+    }),
+    flags,
+  );
+
 const DOMAIN = String.raw`(?:https?:\/\/)?(?:[a-z0-9-]+\.)+(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b(?:\/[\w./?=&%-]*)?`;
 /** A quick look that most lines do not pass. */
-const HINT =
-  /https?:|www\.|[a-z0-9]\.(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b|<\/?[a-z]|&nbsp;|document\.|function *\(|本站|网址|收藏|书签|月票|推荐票|打赏|订阅|弹窗|更新最快|首发|手打|加载|刷新|浏览器|转码|报错|举报|本章|下一页|未完待续|笔趣|转载|交流群|QQ群|书友群|下载|[-=_*~#＝＊☆★◆※━─]{6}/i;
+const HINT = inBothWritings(
+  /https?:|www\.|[a-z0-9]\.(?:com|net|org|cc|cn|info|xyz|la|tw|me|top|vip|co)\b|<\/?[a-z]|&nbsp;|document\.|function *\(|本站|网址|收藏|书签|月票|推荐票|打赏|订阅|弹窗|更新最快|首发|手打|加载|刷新|浏览器|转码|报错|举报|本章|下一页|未完待续|笔趣|转载|交流群|QQ群|书友群|下载|[-=_*~#＝＊☆★◆※━─]{6}/i,
+);
 /** Novels have ranks and titles in such brackets, too. */
 const TAGS =
   /<\/?(?:a|b|br|center|div|em|font|h[1-6]|hr|i|img|li|p|script|span|strong|u|ul)(?=[\s/>])[^<>]*>/g;
@@ -198,12 +212,14 @@ const WHOLE_LINE = [
     /(?:求|投|跪求|急求)[^。，]{0,6}(?:推荐票?|月票|收藏|订阅|打赏)|感谢[^。]{1,40}(?:打赏|月票|推荐票)|(?:书友|读者|交流|QQ|扣扣|微信)群[^。]{0,4}[：:\d]/i,
   ],
   ['site-notice', new RegExp(DOMAIN, 'i')],
-];
-const IN_BRACKETS =
-  /[（(【[][^（）()【】[\]]{0,40}(?:本章未完|未完待续|记住|收藏本站|www\.|\.com|\.net|无弹窗|更新最快|首发|下一页)[^（）()【】[\]]{0,40}[)）】\]]/gi;
-const ASKING =
-  /\s*[（(【[][^（）()【】[\]]{0,20}(?:求|月票|订阅|收藏|打赏|推荐票|加更)[^（）()【】[\]]{0,20}[)）】\]]/g;
-const SUSPECT = /https?:|www\.|\.(?:com|net|cc)\b|本站|月票|推荐票|无弹窗/i;
+].map(([rule, form]) => [rule, inBothWritings(form)]);
+const IN_BRACKETS = inBothWritings(
+  /[（(【[][^（）()【】[\]]{0,40}(?:本章未完|未完待续|记住|收藏本站|www\.|\.com|\.net|无弹窗|更新最快|首发|下一页)[^（）()【】[\]]{0,40}[)）】\]]/gi,
+);
+const ASKING = inBothWritings(
+  /\s*[（(【[][^（）()【】[\]]{0,20}(?:求|月票|订阅|收藏|打赏|推荐票|加更)[^（）()【】[\]]{0,20}[)）】\]]/g,
+);
+const SUSPECT = inBothWritings(/https?:|www\.|\.(?:com|net|cc)\b|本站|月票|推荐票|无弹窗/i);
 const LONGEST_NOTICE = 90;
 
 /** All that sites, and authors who turn to their readers, put their notices together from. */
@@ -223,7 +239,9 @@ const SET_WORDS = [
 /** Readers are asked and thanked; those who do something themselves live in the novel. */
 const TO_READERS =
   '(?:请|求|望|感谢|谢谢|多谢)(?:各位|大家|书友|读者|朋友|们)+|(?:各位|大家|书友|读者|朋友|们)+请';
-const NOTICE_PARTS = new RegExp(`${DOMAIN}|${TO_READERS}|第.更|${SET_WORDS.join('|')}`, 'gi');
+const NOTICE_PARTS = inBothWritings(
+  new RegExp(`${DOMAIN}|${TO_READERS}|第.更|${SET_WORDS.join('|')}`, 'gi'),
+);
 
 /** Collectors and streamers say the same words: only what says nothing else is a notice. */
 const isNotice = (text, names) =>
