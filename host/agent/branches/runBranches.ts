@@ -7,7 +7,6 @@ import type { RunArtifact } from '../../../shared/records/run';
 import { describeRunFailure } from '../../../shared/runFailure';
 import { writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { readRunEvents, runDir } from '../../projects/runRecords';
-import { isBookContainer } from '../../projects/stateRoots';
 import { ownChangesIn } from '../../workspace/ownChanges';
 import { RunCancelledError } from '../activeRuns';
 import type { AgentRun } from '../run/agentRun';
@@ -62,14 +61,6 @@ async function writeResult(
   return path;
 }
 
-/**
- * An agent that takes a book apart waits for its helpers for hours, each of which has a limit of its own. So its clock
- * counts from the last batch on; its own steps still add up.
- */
-function noteBatch({ project, active }: AgentRun): void {
-  if (isBookContainer(project) && active.spent) active.spent = { ...active.spent, workedMs: 0 };
-}
-
 async function runBranch(
   run: AgentRun,
   task: BackgroundBranchTask,
@@ -98,7 +89,6 @@ async function runBranch(
       },
       { title: task.title, purpose: task.purpose },
     );
-    noteBatch(run);
     const resultPath = await writeResult(run, task, runId, { artifact });
     const summary = collapsedSummary(artifact.content);
     await run.record({

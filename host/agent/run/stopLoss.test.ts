@@ -1,10 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { ProjectRecord } from '../../../shared/records/project';
 import type { ModelTraceItem, RunEvent } from '../../../shared/records/runEvent';
-import { createProject, ensureBookDeconProject } from '../../projects/newProject';
 import { registerRun } from '../activeRuns';
-import { coerceTasks } from '../branches/branchTask';
-import { runBackgroundBranchTasks } from '../branches/runBranches';
 import type { AgentRun } from './agentRun';
 import { describeRunStopLossBreach, detectRunStopLoss, resolveRunStopLossLimits } from './stopLoss';
 import { watchStopLoss } from './stopLossWatch';
@@ -122,8 +118,7 @@ function watched() {
   const events: RunEvent[] = [];
   const active = registerRun({ runId: 'run', projectId: 'work' });
   const record = () => Promise.resolve();
-  const run = { id: 'run', active, events, record } as Partial<AgentRun> as AgentRun;
-  const end = watchStopLoss(run, {});
+  const end = watchStopLoss({ active, events, record } as Partial<AgentRun> as AgentRun, {});
   onTestFinished(() => {
     end();
     vi.useRealTimers();
@@ -133,7 +128,6 @@ function watched() {
   vi.spyOn(performance, 'now').mockImplementation(() => now() + slept);
   const setClock = (hours: number) => vi.setSystemTime(Date.now() + hours * 60 * MINUTE);
   return {
-    run,
     pass: (minutes: number) => vi.advanceTimersByTime(minutes * MINUTE),
     setClock,
     sleep: (hours: number) => {
@@ -168,26 +162,6 @@ test('a long work may last as long as it gets on, but not repeat itself', async 
   other.tell(call('1', 'ls'), call('2', 'ls'), call('3', 'ls'));
   other.pass(1);
   expect(other.stoppedBecause()).toContain('同一个动作连续重复 3 次');
-});
-
-test('a book may have more batches than helpers can read before the limit, and no other work', async () => {
-  const { run, pass, stoppedBecause } = watched();
-  const input = { instruction: '拆书', skillNames: [] };
-  const startBranch = async () => ({ content: '读完了。' });
-  const tasks = coerceTasks([{ instruction: '读一批' }]);
-  const readBatch = async (project: ProjectRecord) => {
-    pass(6);
-    await runBackgroundBranchTasks({ ...run, input, startBranch, project } as unknown as AgentRun, {
-      tasks,
-      mainContent: '',
-    });
-  };
-  const books = await ensureBookDeconProject();
-  for (const _batch of [1, 2, 3]) await readBatch(books);
-  expect(stoppedBecause()).toBeUndefined();
-  const novel = await createProject({ name: '雾渡' });
-  for (const _chapter of [1, 2]) await readBatch(novel);
-  expect(stoppedBecause()).toContain('运行时长已达 10 分钟');
 });
 
 test('the hours in which the machine slept are none of the run, nor did its author think so long', () => {
