@@ -50,12 +50,12 @@ export const isCut = ({ project }: AgentRun, error: unknown): boolean =>
   describeFailure(project, error).errorCode === 'MODEL_STREAM_INTERRUPTED' || hasBrokenDown(error);
 
 /** A service that restarts breaks off whatever it is asked meanwhile: mostly for seconds, now and then for minutes. */
-export async function waitOutBreak(run: AgentRun, breaksBefore: number): Promise<void> {
-  const { signal } = run.active.stop;
-  const minutes = breaksBefore === 0 ? 1 : 5;
-  await run.record({ type: 'warning', message: `模型服务中断了这一轮，先等 ${minutes} 分钟。` });
-  await pause(minutes * 60_000, undefined, { signal }).catch(() => {});
-}
+const minutesToWait = (breaksBefore: number) => (breaksBefore === 0 ? 1 : 5);
+
+export const waitOutBreak = ({ active }: AgentRun, breaksBefore: number): Promise<void> =>
+  pause(minutesToWait(breaksBefore) * 60_000, undefined, { signal: active.stop.signal }).catch(
+    () => {},
+  );
 
 /**
  * Lets the agent take one round of a goal. Five things break it off and must not end a whole night: one empty
@@ -78,7 +78,11 @@ export async function takeRound(
     if (!isSilence(error) && !isCutOff && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     // Three rounds in a row that come to nothing end a goal.
-    if (isCutOff) await waitOutBreak(run, idleRounds);
+    if (isCutOff) {
+      const message = `模型服务中断了这一轮，先等 ${minutesToWait(idleRounds)} 分钟。`;
+      await run.record({ type: 'warning', message });
+      await waitOutBreak(run, idleRounds);
+    }
     return {
       content: `${saidSince(run, begin)}\n\n${writeGoalRoundBlock({ action: 'pause', reason })}`,
     };

@@ -665,15 +665,17 @@ describe('a run that ends well', () => {
       };
       const message = { projectId, instruction: '读第一批', expertName: '短剧编剧' };
       const end = await startAgentRun(message, undefined, { branch }).catch(() => undefined);
-      return { said: end?.content, asked };
+      // The warnings of a book stand in its report.
+      const warnings = end?.events?.filter(({ type }) => type === 'warning') ?? [];
+      return { said: end?.content, asked, warnings };
     };
     const parent = { parentRunId: 'r', parentConversationId: conversationId };
     const helper = { title: '校对', purpose: 'critique', ...parent };
-    const wentOn = { said: '读完了。', asked: [false, true, true] };
+    const wentOn = { said: '读完了。', asked: [false, true, true], warnings: [] };
     expect(await breakOff(books)).toEqual(wentOn);
     expect(await breakOff(project.id, helper)).toEqual(wentOn);
     // Elsewhere its author sees it, and says how to go on. A bill that was not paid does not pass by itself.
-    const ended = { said: undefined, asked: [false] };
+    const ended = { said: undefined, asked: [false], warnings: [] };
     expect(await breakOff(project.id)).toEqual(ended);
     const unpaid = 'stream disconnected before completion: 语言模型返回错误（402）：余额不足';
     expect(await breakOff(project.id, helper, [unpaid])).toEqual(ended);

@@ -110,8 +110,9 @@ async function workOn(
     // A service that restarts may need more than the first minute.
     const isBroken = isAlone && isCut(run, error) && (hasWorked || breaks > 0);
     if (!(isRefused || isBroken) || breaks === MOST_BREAKS) throw error;
+    // No warning: those of a book stand in its report, where nothing of this is left to see to.
+    await run.record({ type: 'generate', summary: '模型服务暂时没有回答，稍后从中断处继续。' });
     if (!isRefused) await waitOutBreak(run, breaks);
-    await run.record({ type: 'generate', summary: '模型服务暂时没有回答，从中断处继续。' });
     return workOn(run, GO_ON, directive, breaks + 1);
   }
 }
