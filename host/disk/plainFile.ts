@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 
 /** Windows has no pipes to wait for. */
 export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -9,13 +9,8 @@ export const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
  * device that never ends: one would take a thread for good, the other all memory.
  */
 export async function readPlainFile(path: string): Promise<Buffer> {
-  const file = await open(path, WITHOUT_WAITING);
-  try {
-    const details = await file.stat();
-    // A folder says so itself.
-    if (!details.isFile() && !details.isDirectory()) throw new Error(`Not a file: ${path}`);
-    return await file.readFile();
-  } finally {
-    await file.close();
-  }
+  const details = await stat(path);
+  // A folder says so itself.
+  if (!details.isFile() && !details.isDirectory()) throw new Error(`Not a file: ${path}`);
+  return readFile(path);
 }
