@@ -10,16 +10,22 @@ import { projectStateRoot } from './stateRoots';
 export const COPIES = 'copies';
 
 // The record of a run holds its texts, but no long ones and nothing that is no text. What a run
-// wrote over, or an undo took away, lies here under its digest, so that it can be put back.
+// wrote over, or an undo took away, lies here under its digest, so that it can be put back; and what an agent has read.
 export const placeOfRemoved = (projectId: string, hash: string): string =>
   join(projectStateRoot(projectId), COPIES, requirePathSegment(hash));
 
-export async function keepRemoved(projectId: string, hash: string, file: string): Promise<void> {
+/** Keeps a text under its digest, from memory or from a file. */
+export async function keepRemoved(
+  projectId: string,
+  hash: string,
+  text: Uint8Array | { readonly file: string },
+): Promise<void> {
   const place = placeOfRemoved(projectId, hash);
   if (await fileExists(place)) return;
   await mkdir(dirname(place), { recursive: true });
+  const content = 'file' in text ? createReadStream(text.file) : text;
   // On a full disk no half of it may stand for the whole.
-  await replaceFile(place, createReadStream(file), { temporary: `${place}.new` });
+  await replaceFile(place, content, { temporary: `${place}.new` });
 }
 
 export const readRemoved = (projectId: string, hash: string): Promise<Buffer | undefined> =>

@@ -173,7 +173,9 @@ async function restoreFile(project: ProjectRecord, change: JoinedChange, isMoved
   if (isMoved && !found && content === undefined) throw new Error(MOVED_TOGETHER);
   const { nextContent, nextHash } = change;
   // It may stand nowhere else.
-  if (found && nextContent === undefined && nextHash) await keepRemoved(project.id, nextHash, file);
+  if (found && nextContent === undefined && nextHash) {
+    await keepRemoved(project.id, nextHash, { file });
+  }
   if (content === undefined) await rm(file, { force: true });
   else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
     throw new Error('文件正被别的程序修改，已跳过。');

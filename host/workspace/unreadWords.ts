@@ -47,12 +47,33 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
         unread.set(path, new Set([...lines].filter((line) => !text.includes(line))));
       }
     },
+    /** It has looked at a part of the document: these lines alone it has not seen. */
+    onShown(path: string, rest: readonly string[]): void {
+      const unseen = new Set(linesOf(rest.join('\n')));
+      const lines = [...(unread.get(path) ?? [])].filter((line) => unseen.has(line));
+      if (unread.has(path)) unread.set(path, new Set(lines));
+    },
     onRead(path: string): void {
       unread.set(path, new Set());
       deleted.delete(path);
       read.add(path);
       changed.delete(path);
     },
+    /**
+     * Since its last answer, its author has gone on from a text that it knows. What they have deleted there, they may ask
+     * it for.
+     */
+    onWrittenBefore(path: string, known: string, text: string): void {
+      // What it has just left out is not there to be known.
+      if (leftOut.get(path)) return;
+      const lines = new Set(linesOf(known));
+      unread.set(path, new Set(linesOf(text).filter((line) => !lines.has(line))));
+      deleted.set(path, new Set());
+      saved.set(path, { text, asRead: known });
+      leftOut.set(path, false);
+    },
+    /** What was saved there last, and the text that it began with for the agent. */
+    savedWords: (path: string) => saved.get(path),
     onOthers: (path: string): void => void changed.add(path),
     isPartlyUnseen: (path: string): boolean => changed.has(path),
     onSaved(path: string, found: string, left: string): void {

@@ -12,7 +12,7 @@ import { groupMoves } from './groupMoves';
 import { isWrittenAlone, ownChangesIn } from './ownChanges';
 import { snapshotFiles } from './snapshots';
 
-function hashBefore(change: ProjectFileChange): string | undefined {
+export function hashBefore(change: ProjectFileChange): string | undefined {
   const text = change.previousHash === undefined ? textBefore(change) : undefined;
   return text === undefined ? change.previousHash : createHash('sha256').update(text).digest('hex');
 }
@@ -40,14 +40,22 @@ const hasWritten = (events: readonly RunEvent[], { nextContent, nextHash }: Proj
 const GONE = 'gone';
 const UNSEEN = 'unseen';
 
+interface KnownTexts {
+  /** By its files, the digest of the text that an agent knows last. */
+  readonly last: ReadonlyMap<string, string | undefined>;
+  /** Those of all that it has ever known there. */
+  readonly all: ReadonlyMap<string, ReadonlySet<string>>;
+}
+
 /**
  * The text of each file that an agent knows from its runs, by its digest. Where it changed or moved a file without
  * reading it, it knows none: a name replaced in all chapters, or their new numbers, tell nobody what stands in them.
  */
-function textsKnown(
-  runs: readonly (readonly RunEvent[])[],
-): ReadonlyMap<string, string | undefined> {
+function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
   const known = new Map<string, string | undefined>();
+  const all = new Map<string, Set<string>>();
+  const learn = (path: string, ...hashes: readonly string[]) =>
+    all.set(path, new Set([...(all.get(path) ?? []), ...hashes]));
   for (const events of runs) {
     const read = textsRead(events);
     const isKnown = (path: string, hash: string | undefined) =>
@@ -69,10 +77,16 @@ function textsKnown(
       return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
     };
     const left = changes.map((change) => [change.path, textLeft(change)] as const);
-    for (const [path, hashes] of read) known.set(path, hashes.at(-1));
-    for (const [path, text] of left) known.set(path, text);
+    for (const [path, hashes] of read) {
+      known.set(path, hashes.at(-1));
+      learn(path, ...hashes);
+    }
+    for (const [path, text] of left) {
+      known.set(path, text);
+      if (text && text !== GONE && text !== UNSEEN) learn(path, text);
+    }
   }
-  return known;
+  return { last: known, all };
 }
 
 /** What stood in each file before the last run that changed it, by its digest. */
@@ -105,6 +119,8 @@ export interface UnseenText {
   readonly since?: Date;
   /** It is what it was before the agent last changed it. */
   readonly isTakenBack: boolean;
+  /** The digests of what the agent has known there. */
+  readonly known?: ReadonlySet<string>;
 }
 
 /**
@@ -121,7 +137,9 @@ export async function listUnseenTexts(
     (path) => !path.startsWith(`${SKILL_DRAFTS_FOLDER}/`),
   );
   const unseen = written.map((path) => [path, UNSEEN] as const);
-  return listChanged(project, runs, new Map([...unseen, ...textsKnown(runs)]));
+  const { last, all } = textsKnown(runs);
+  const changed = await listChanged(project, runs, new Map([...unseen, ...last]));
+  return changed.map((text) => ({ ...text, known: all.get(text.path) }));
 }
 
 /**

@@ -9,6 +9,7 @@ import { unlessSilent } from '../disk/reachFolder';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
+import { draftHandlers } from '../projects/drafts';
 import {
   type KeptNews,
   type KeptWriting,
@@ -113,6 +114,14 @@ const folders = new Map<string, Folder>();
 
 const watchersOf = (projectId: string) => [...(folders.get(projectId)?.watchers ?? [])];
 
+/** For the pages, which know only what was saved since this agent began. */
+function keepSaved(projectId: string, path: string, unread: Watcher['unread']): void {
+  const { text, asRead: startedFrom } = unread.savedWords(path) ?? {};
+  if (text === undefined || startedFrom === undefined) return;
+  const saved = { kind: 'saved', name: path, startedFrom, text } as const;
+  draftHandlers.keepDraft(projectId, saved).catch(() => {});
+}
+
 /** Notes what stands in a file: none, once it is gone. Unless told otherwise, it is the work of those who write now. */
 function note(
   projectId: string,
@@ -127,6 +136,7 @@ function note(
   for (const [index, writing] of news.entries()) {
     if (writing) watchers[index]?.keep({ ...writing, isLeftOut });
   }
+  if (isLeftOut) for (const { unread } of watchers) keepSaved(projectId, path, unread);
 }
 
 function digestOf(content: Uint8Array | string | undefined): FileDigest | undefined {

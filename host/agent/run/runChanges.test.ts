@@ -389,12 +389,15 @@ const LOOK = command(`cat ${PATH}`);
 const LOOK_AT_LINES = command(`nl -ba ${PATH}`);
 const LOOK_ABOVE = command(`sed -n 1,2p ${PATH}`);
 const LOOK_BELOW = command(`sed -n '3,$p' ${PATH}`);
+const FIND = command(`rg -n 她笑 ${PATH}`);
+const TAKE_OUT = command(`sed -i 3d ${PATH}`);
 /** What the agent is shown of the lines of a text. */
 const LOOKS = new Map<JsonRecord, (lines: readonly string[]) => string>([
   [LOOK, (lines) => lines.join('\n')],
   [LOOK_AT_LINES, (lines) => lines.map((line, i) => `     ${i + 1}\t${line}\r\n`).join('')],
   [LOOK_ABOVE, (lines) => lines.slice(0, 2).join('\n')],
   [LOOK_BELOW, (lines) => lines.slice(2).join('\n')],
+  [FIND, (lines) => `3:${lines[2]}`],
 ]);
 const RENAME = command("sed -i 's/陆沉舟/陆渊/g' *.md");
 const WRITE = command(`cat > ${PATH} <<EOF\n雾。\n\n\\"陆沉舟\\"没有回头。\nEOF`);
@@ -416,6 +419,7 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
     [WRITE, '她笑了。', ''],
   ],
   ['reads what is above them, and does so', true, [LOOK_ABOVE, '', ''], [WRITE, '她笑了。', '']],
+  ['finds their line, and takes it out', false, [FIND, '', ''], [TAKE_OUT, '她笑了。', '']],
   ['writes on behind the part that it has read', false, [GO_ON, '头。', '头。\n\n雾散了。']],
   ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
   [
@@ -424,11 +428,7 @@ test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
     [RENAME, '沉舟', '渊'],
     [WRITE, '渊"没有回头。她笑了。', '沉舟"没有回头。'],
   ],
-  [
-    'deletes a line by its number',
-    true,
-    [command(`sed -i 3d ${PATH}`), '"陆沉舟"没有回头。她笑了。', ''],
-  ],
+  ['deletes a line by its number', true, [TAKE_OUT, '"陆沉舟"没有回头。她笑了。', '']],
   ['puts a copy back', true, [command(`cp /tmp/1.md ${PATH}`), '她笑了。', '']],
   [
     'names somebody otherwise in a copy, and puts that back',

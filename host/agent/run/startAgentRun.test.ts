@@ -22,11 +22,12 @@ import {
   listConversations,
   readConversation,
 } from '../../projects/conversations';
+import { draftHandlers } from '../../projects/drafts';
 import { listStateEntries } from '../../projects/facts/runLedger';
 import { createProject, ensureBookDeconProject } from '../../projects/newProject';
 import { projectArtifactPath, runDir } from '../../projects/runRecords';
 import { localAiBridge } from '../../relay/localAiBridge';
-import { writeProjectFile } from '../../workspace/projectFiles';
+import { readProjectFile, writeProjectFile } from '../../workspace/projectFiles';
 import { revertProjectFileChanges } from '../../workspace/revertChanges';
 import { activeAgentRuns, cancelAgentRun, handleDesktopAuthStateChange } from '../activeRuns';
 import { saveThread } from '../codex/codexHome';
@@ -317,6 +318,39 @@ describe('a run that ends well', () => {
     await start('顺一顺');
     const isTold = expect.stringMatching(/^- 正文\/第7章\.md .*\n$/);
     expect(told).toEqual([undefined, undefined, isTold, isTold]);
+  });
+
+  test('misses what its author has added since its last answer where it writes from an older reading', async () => {
+    const path = '正文/第9章.md';
+    const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
+    const cat = { name: 'exec_command', input: JSON.stringify({ cmd: `cat ${path}` }) };
+    let step = async (_turn: CodexTurnInput) => {
+      await listen.mock.lastCall?.[1].onAnswered?.({ ...cat, answer: old, isRefused: false });
+    };
+    work = async (turn) => {
+      await keepThread(turn.home);
+      await step(turn);
+      return '好了。';
+    };
+    const old = '雾从河心起来。\n\n船来了。\n\n灯灭了。';
+    const own = '雾从河心起来。\n\n船来了。她没有回头。\n\n灯灭了。';
+    await write(path, old);
+    await start('看看第九章');
+    await write(path, own);
+    step = async (turn) => {
+      await listen.mock.lastCall?.[1].onCalls?.([{}]);
+      await writeByCommand(turn, path, old.replace('灭', '还亮着'));
+      await listen.mock.lastCall?.[1].onAsked?.();
+      expect(await readProjectFile(project.id, path)).toMatchObject({
+        lacksSaved: true,
+        writtenFrom: old,
+      });
+    };
+    await start('改改结尾');
+    expect(await draftHandlers.readDrafts(project.id, 'saved')).toMatchObject([
+      { name: path, startedFrom: old, text: own },
+    ]);
+    await draftHandlers.forgetDraft(project.id, 'saved', path);
   });
 
   test('tells of a text that it has changed without knowing it, until it reads it', async () => {

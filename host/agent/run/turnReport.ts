@@ -1,5 +1,6 @@
 import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
+import { keepRemoved } from '../../projects/keptForUndo';
 import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
 import { stepsAtWork } from '../../workspace/runWindows';
@@ -115,19 +116,23 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
     const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
     // Many ask for a number before each line.
-    const shown = new Set(linesOf(answer).flatMap((line) => [line, line.replace(/^\d+\t/, '')]));
+    const shown = new Set(linesOf(answer).flatMap((line) => [line, line.replace(/^\d+[\t:]/, '')]));
+    const unread = unreadBy(project.id, root);
     const whole = [...found].flatMap(([path, digest]) => {
       if (!digest?.text?.length) return [];
       const { hash, text } = digest;
       const lines = unshown.get(hash) ?? linesOf(Buffer.from(text).toString()).filter(Boolean);
       const rest = lines.filter((line) => !shown.has(line));
-      if (rest.length > 0) unshown.set(hash, rest);
-      else unshown.delete(hash);
-      return rest.length > 0 ? [] : { path, hash };
+      if (rest.length === 0) return { path, hash, text };
+      unshown.set(hash, rest);
+      if (rest.length < lines.length) unread?.onShown(path, rest);
+      return [];
     });
     if (whole.length === 0) return;
+    // On a full disk the agent goes on all the same.
+    for (const { hash, text } of whole) await keepRemoved(project.id, hash, text).catch(() => {});
     const paths = whole.map(({ path }) => path);
-    for (const path of paths) unreadBy(project.id, root)?.onRead(path);
+    for (const path of paths) unread?.onRead(path);
     await run.record({ type: 'read', paths, hashes: whole.map(({ hash }) => hash) });
   }
 

@@ -15,12 +15,14 @@ export interface OwnWords {
 interface Watch {
   agents: number;
   readonly saves: Map<string, OwnWords>;
+  /** Where the author has settled for the text on disk. */
+  readonly settled: Set<string>;
 }
 
 const watches = new Map<string, Watch>();
 
 export function agentBegins(projectId: string): () => void {
-  const watch = watches.get(projectId) ?? { agents: 0, saves: new Map() };
+  const watch = watches.get(projectId) ?? { agents: 0, saves: new Map(), settled: new Set() };
   watches.set(projectId, watch);
   watch.agents += 1;
   return () => {
@@ -33,11 +35,11 @@ export function agentBegins(projectId: string): () => void {
 
 export const hasAgent = (projectId: string): boolean => watches.has(projectId);
 
-/** Takes up what was saved beside an agent whose end a crash has hidden. */
+/** Takes up what was saved before this agent began, or beside one whose end a crash has hidden. */
 export async function recallSaves(projectId: string): Promise<void> {
-  const saves = watches.get(projectId)?.saves;
+  const { saves, settled } = watches.get(projectId) ?? {};
   for (const { name, startedFrom = '', text } of await bridge.readDrafts(projectId, 'saved')) {
-    if (!saves?.has(name)) saves?.set(name, { startedFrom, text });
+    if (!saves?.has(name) && !settled?.has(name)) saves?.set(name, { startedFrom, text });
   }
 }
 
@@ -46,18 +48,21 @@ export const withoutOwn = ({ startedFrom, text }: OwnWords, now: string): string
   joinTexts(text, startedFrom, now) ?? startedFrom;
 
 export async function noteSave(projectId: string, path: string, saved: OwnWords): Promise<void> {
-  const saves = watches.get(projectId)?.saves;
+  const { saves, settled } = watches.get(projectId) ?? {};
   if (!saves) return;
   const last = saves.get(path);
   const startedFrom = last ? withoutOwn(last, saved.startedFrom) : saved.startedFrom;
   const own = { startedFrom, text: saved.text };
   saves.set(path, own);
+  settled?.delete(path);
   await bridge.keepDraft(projectId, { kind: 'saved', name: path, ...own }).catch(() => {});
 }
 
 /** The author has settled for the text on disk. */
 export function forgetSaves(projectId: string, path: string): void {
-  if (!watches.get(projectId)?.saves.delete(path)) return;
+  const watch = watches.get(projectId);
+  if (!watch?.saves.delete(path)) return;
+  watch.settled.add(path);
   bridge.forgetDraft(projectId, 'saved', path).catch(() => {});
 }
 

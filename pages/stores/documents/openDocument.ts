@@ -92,6 +92,7 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !isEditableTextPath(opened.path)) return;
   const file = await read(projectId, opened.path);
+  if (file.lacksSaved) await recallSaves(projectId).catch(() => {});
   const isComposing = collectTyping();
   if (!isShown(projectId, opened.path)) return;
   // Saved meanwhile: what was read is not the news.
@@ -186,6 +187,8 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
   } finally {
     // Its last step belongs to its work as well.
     await followDisk().catch(() => {});
+    // What was saved before it began, the host alone knows.
+    await recallSaves(projectId).catch(() => {});
     await Promise.all(
       pathsSavedMeanwhile(projectId).map((path) =>
         // Looked at again when the project is next opened.

@@ -1,0 +1,64 @@
+import type { ProjectRecord } from '../../shared/records/project';
+import type { RunEvent } from '../../shared/records/runEvent';
+import { readRemoved } from '../projects/keptForUndo';
+import { textBefore } from './diffText';
+import { ownChangesIn } from './ownChanges';
+import { snapshotFiles } from './snapshots';
+import { hashBefore, type UnseenText } from './unseenTexts';
+import { unreadBy } from './whoWrote';
+
+/*
+ * An agent has in its thread what it has read and written, and may write a chapter anew from there, though it was told that
+ * its author has gone on in it since its last answer. So these words are followed as if they were saved beside it.
+ */
+
+/** What the records tell of some files, by the digests. */
+function textsTold(runs: readonly (readonly RunEvent[])[], paths: ReadonlySet<string>) {
+  const told = new Map<string | undefined, string | undefined>();
+  for (const change of ownChangesIn(runs.flat())) {
+    if (!paths.has(change.path)) continue;
+    told.set(change.nextHash, change.nextContent).set(hashBefore(change), textBefore(change));
+  }
+  return told;
+}
+
+const linesOf = (text: string) => new Set(text.split('\n').map((line) => line.trim()));
+
+/** How many lines only one of two texts has. */
+function distance(one: string, other: string): number {
+  const [lines, others] = [linesOf(one), linesOf(other)];
+  const shared = [...lines].filter((line) => others.has(line)).length;
+  return lines.size + others.size - 2 * shared;
+}
+
+/** The text from which its author has gone on: of those that the agent knows, the nearest, the last of equal ones. */
+const nearestTo = (text: string, versions: readonly string[]): string | undefined =>
+  versions
+    .toReversed()
+    .map((version) => ({ version, far: distance(version, text) }))
+    .sort((a, b) => a.far - b.far)[0]?.version;
+
+export async function followEarlierWords(
+  project: ProjectRecord,
+  runId: string,
+  runs: readonly (readonly RunEvent[])[],
+  unseen: readonly UnseenText[],
+): Promise<void> {
+  const paths = new Set(unseen.map(({ path }) => path));
+  const told = textsTold(runs, paths);
+  const now = await snapshotFiles(project, [...paths]);
+  for (const { path, known = new Set<string>() } of unseen) {
+    const bytes = now.get(path)?.text;
+    const versions = await Promise.all(
+      [...known].map(async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
+    );
+    const text = bytes && Buffer.from(bytes).toString();
+    const before =
+      text &&
+      nearestTo(
+        text,
+        versions.flatMap((version) => version?.toString() ?? []),
+      );
+    if (text && before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text);
+  }
+}
