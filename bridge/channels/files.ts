@@ -66,10 +66,15 @@ export const fileChannels = {
     request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeApplyResult>(
       'files:applyChanges',
     ),
+  /** `others` are those that the same reply has made as well. */
   revertFileChanges:
-    request<(projectId: string, changes: readonly ProjectFileChange[]) => FileChangeRevertResult>(
-      'files:revertChanges',
-    ),
+    request<
+      (
+        projectId: string,
+        changes: readonly ProjectFileChange[],
+        others?: readonly ProjectFileChange[],
+      ) => FileChangeRevertResult
+    >('files:revertChanges'),
   /** One of more bytes than the budget comes smaller, where it can. */
   readImageDataUrl:
     request<(projectId: string, imagePath: string, budget?: number) => string>('images:dataUrl'),

@@ -343,6 +343,26 @@ test('of chapters that were moved as they are, one that was written on since sta
   expect(reverted.toSorted()).toEqual(['一.md', '三.md', '连载/一.md', '连载/三.md']);
 });
 
+test('of a moved chapter no end goes back alone while the other one has to stay', async () => {
+  const text = '桥上没有人。';
+  const changes = await changesOf({ '一.md': text }, { '一.md': null, '二.md': text });
+  const [made = [], deleted = []] = changes.map((change) => [change]);
+  const undo = async (some: readonly ProjectFileChange[], others: readonly ProjectFileChange[]) =>
+    (await revertProjectFileChanges(project.id, some, others)).reverted;
+  expect(await undo(made, deleted)).toEqual([]);
+  expect(await undo(deleted, made)).toEqual([]);
+  // A later reply has moved it on.
+  await lay({ '二.md': null, '三.md': text });
+  expect(await undo(deleted, made)).toEqual([]);
+  // Its author has deleted it since.
+  await lay({ '三.md': null });
+  expect(await undo(deleted, made)).toEqual(['一.md']);
+  // What was written to it later goes back before.
+  const first = await changesOf({}, { '四.md': `${text}${text}她没有来，船也没有来。` });
+  const then = await changesOf({}, { '四.md': text });
+  expect(await undo(then, first)).toEqual(['四.md']);
+});
+
 test('a chapter of an old editor does not come back beside the one that was made of it', async () => {
   await lay({ '一.txt': Buffer.concat([...Array(5).fill(gbk), Buffer.from([0xa1, 0xa3])]) });
   const files = await followProjectFiles(project, at('../files-before'));

@@ -231,14 +231,18 @@ const bringBack = (project: ProjectRecord, change: JoinedChange): Promise<boolea
   }).catch(() => false);
 
 /** Takes back file by file. `halfDone` is what had been taken back before another one of its group had to stay. */
-async function restoreEach(project: ProjectRecord, changes: readonly JoinedChange[]) {
+async function restoreEach(
+  project: ProjectRecord,
+  changes: readonly JoinedChange[],
+  leftOut: readonly JoinedChange[],
+) {
   const last = lastChanges(changes);
-  const groups = await groupChanges(project, changes);
+  const groups = await groupChanges(project, [...changes, ...leftOut]);
   // Where the author has written into what the first of two changes left, that one stays.
   const counted = new Set(last.values());
   const earlier = changes.filter((change) => !counted.has(change));
   /** The groups of which something has to stay, and so all of it. */
-  const held = new Set(earlier.map((change) => groups.get(change)));
+  const held = new Set([...earlier, ...leftOut].map((change) => groups.get(change)));
   const isHeld = (change: JoinedChange) => held.has(groups.get(change));
   const restored: JoinedChange[] = [];
   const reasons = new Map<string, string>();
@@ -265,9 +269,13 @@ async function restoreEach(project: ProjectRecord, changes: readonly JoinedChang
  *   1.md   has to stay, or the author's words would be gone
  *   2.md   has to stay as well: what was just done to it is taken back in turn
  */
-async function restore(projectId: string, changes: readonly JoinedChange[]) {
+async function restore(
+  projectId: string,
+  changes: readonly JoinedChange[],
+  leftOut: readonly JoinedChange[] = [],
+) {
   const project = await requireProject(projectId);
-  const { last, reasons, halfDone } = await restoreEach(project, changes);
+  const { last, reasons, halfDone } = await restoreEach(project, changes, leftOut);
   if (halfDone.length > 0) {
     // These are fewer each time: one that had to stay is not among them.
     const { done } = await restore(projectId, halfDone.map(turned));
@@ -301,15 +309,19 @@ async function withPutBack(project: ProjectRecord, change: JoinedChange): Promis
   return { ...change, nextContent: now };
 }
 
+/** What stands of `others`, which the same reply has made in other files, holds all that was moved together with it. */
 export async function revertProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
+  others: readonly ProjectFileChange[] = [],
 ): Promise<FileChangeRevertResult> {
   const project = await requireProject(projectId);
   const present = await mapWithConcurrency(joinChanges(changes), 8, (change) =>
     withPutBack(project, change).catch(() => change),
   );
-  const { done, ...rest } = await restore(projectId, present);
+  const paths = new Set(changes.map(({ path }) => path));
+  const elsewhere = joinChanges(others.filter(({ path }) => !paths.has(path)));
+  const { done, ...rest } = await restore(projectId, present, elsewhere);
   return { reverted: done, ...rest };
 }
 

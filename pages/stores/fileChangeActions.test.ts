@@ -10,13 +10,16 @@ vi.stubGlobal('window', {
 });
 /** The changes before which their files were as they are. */
 const asBefore = vi.hoisted((): string[] => []);
+const revertFileChanges = vi.hoisted(() =>
+  vi.fn(async (..._asked: unknown[]) => ({
+    reverted: ['正文/第一章.md'],
+    changeIds: ['1'],
+    skipped: [],
+  })),
+);
 vi.mock('../bridge/bridge', () => ({
   bridge: {
-    revertFileChanges: async () => ({
-      reverted: ['正文/第一章.md'],
-      changeIds: ['1'],
-      skipped: [],
-    }),
+    revertFileChanges,
     applyFileChanges: async () => ({ applied: ['正文/第一章.md'], changeIds: ['1'], skipped: [] }),
     listRevertedChanges: async () => asBefore,
   },
@@ -69,4 +72,13 @@ test.each([
   const stateAfter = async (id: string) =>
     (await findRevertedChanges([{ ...change, id, action }])).get(id);
   expect([await stateAfter('1'), await stateAfter('2')]).toEqual([first, second]);
+});
+
+test('an undo names what stands of the rest of a reply, and nothing that its author has moved', async () => {
+  const rest = ['moved', 'there'].map((id) => ({ ...change, id, action: 'create' as const }));
+  asBefore.splice(0, 2, 'moved');
+  const { revertChangedFiles, confirm } = await openPage();
+  await revertChangedFiles([change], { others: rest });
+  await confirm();
+  expect(revertFileChanges).toHaveBeenLastCalledWith('雾渡', [change], rest.slice(1));
 });

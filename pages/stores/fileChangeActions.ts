@@ -101,6 +101,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
     direction: keyof typeof directions,
     projectId: string,
     changes: FileChangeBatch,
+    { others = [] }: UndoFacts = {},
   ) => {
     const { verb, event } = directions[direction];
     // The dialog that asked closes first; what is raised before that would go with it.
@@ -109,10 +110,15 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       // What was typed a moment ago is in no file yet.
       await flushEdits();
       const isBack = direction === 'revert';
+      const reverted = await actions.findRevertedChanges(others);
+      // What its author has deleted or moved by hand holds nothing up.
+      const standing = others.filter(({ id }) =>
+        [undefined, '后来移走'].includes(reverted.get(id)),
+      );
       // What becomes of the agent's words belongs to its work as well, and is no step that a key takes back.
       const { paths, skipped } = await whileAgentWorks(projectId, async () => {
         const result = isBack
-          ? await bridge.revertFileChanges(projectId, changes)
+          ? await bridge.revertFileChanges(projectId, changes, standing)
           : await bridge.applyFileChanges(projectId, changes);
         const done = changes.filter(({ id }) => result.changeIds.includes(id));
         noteUndone(result.changeIds, isBack);
@@ -150,12 +156,12 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
           description,
           confirmText: verb,
           destructive: direction === 'revert',
-          onConfirm: () => change(direction, selectedProject.id, changes),
+          onConfirm: () => change(direction, selectedProject.id, changes, facts),
         },
       });
     };
 
-  return {
+  const actions: FileChangeActions = {
     reviewChangedFiles(changes, focusPath) {
       if (!get().selectedProject || changes.length === 0) return;
       get().openRightPanel();
@@ -194,4 +200,5 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
       );
     },
   };
+  return actions;
 }

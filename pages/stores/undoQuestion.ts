@@ -3,6 +3,8 @@ import { type FileChangeBatch, pathsOf } from './fileChanges';
 export interface UndoFacts {
   /** What the reply changed as well and is not taken back now, since another run wrote there too. */
   readonly leftOut?: FileChangeBatch;
+  /** All that it may have changed and is not taken back now. */
+  readonly others?: FileChangeBatch;
   /** Nobody knows whether the reply made these changes. */
   readonly isUnattributed?: boolean;
 }

@@ -5,7 +5,7 @@ import { ChangeCounts } from '../../reading/diff/ChangeCounts';
 import { summarizeFileChanges } from '../../reading/diff/touchedFiles';
 import { revertedState, useRevertedChanges } from '../../reading/diff/useRevertedChanges';
 import { useConversationStore } from '../../stores/conversationStore';
-import { unattributedChangeCount } from '../../stores/fileChanges';
+import { unattributedChangeCount, unattributedChangesOf } from '../../stores/fileChanges';
 import { openProjectFile } from '../../stores/openProjectFile';
 import { TouchedFileRow } from './TouchedFileRow';
 import { UnattributedFiles } from './UnattributedFiles';
@@ -31,7 +31,11 @@ export function FilesTouchedCard({ events }: { readonly events: readonly RunEven
             </h3>
             <ChangeCounts files={files} />
             <span className="grow" />
-            <UndoButtons changes={batch} reverted={reverted} />
+            <UndoButtons
+              changes={batch}
+              reverted={reverted}
+              beside={unattributedChangesOf(events)}
+            />
             <Button isSmall onClick={() => reviewChangedFiles(batch)}>
               审查
             </Button>

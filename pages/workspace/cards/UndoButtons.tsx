@@ -12,6 +12,7 @@ export function UndoButtons({
   changes,
   reverted,
   path,
+  beside = [],
   isUnattributed = false,
   isAll = false,
 }: {
@@ -19,6 +20,8 @@ export function UndoButtons({
   readonly reverted: RevertedChanges;
   /** The one file that they are about. */
   readonly path?: string;
+  /** What the reply may have changed as well, and has buttons of its own. */
+  readonly beside?: FileChangeBatch;
   readonly isUnattributed?: boolean;
   readonly isAll?: boolean;
 }) {
@@ -28,8 +31,11 @@ export function UndoButtons({
   const isUndone = ({ id }: ProjectFileChange) =>
     reverted.has(id) && reverted.get(id) !== '后来移走';
   const undone = changes.filter((change) => isMeant(change) && isUndone(change));
-  const standing = changes.filter((change) => isMeant(change) && !reverted.has(change.id));
+  const isStanding = (change: ProjectFileChange) => isMeant(change) && !reverted.has(change.id);
+  const standing = changes.filter(isStanding);
   const leftOut = changes.filter((change) => !isMeant(change));
+  const rest = changes.filter((change) => !isStanding(change));
+  const others = path === undefined ? [...rest, ...beside] : [];
   const button = (verb: string, onClick: () => void) => (
     <Button tone="quiet" isSmall aria-label={path && `${verb} ${path}`} onClick={onClick}>
       {isAll && '全部'}
@@ -40,7 +46,7 @@ export function UndoButtons({
     <>
       {undone.length > 0 && button('重新应用', () => applyChangedFiles(undone))}
       {standing.length > 0 &&
-        button('撤销', () => revertChangedFiles(standing, { leftOut, isUnattributed }))}
+        button('撤销', () => revertChangedFiles(standing, { leftOut, others, isUnattributed }))}
     </>
   );
 }
