@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { isCounted } from '../../lib/facts/countedFiles';
 import { isTextChapterFileName } from '../../lib/manuscript';
 import { createBreather } from '../../shared/breathe';
@@ -8,6 +9,7 @@ import { baseName } from '../../shared/paths';
 import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import { inNameOrder } from '../../shared/sorting';
+import { fileExists } from '../disk/existence';
 import type { FileDigest } from '../disk/threads/digests';
 import { draftHandlers } from '../projects/drafts';
 import { noteWriting } from '../projects/facts/dailySnapshot';
@@ -211,9 +213,19 @@ export async function changesSinceKilled(
 ): Promise<Record<'known' | 'since', readonly ProjectFileChange[]>> {
   const kept = await readKeptTexts(place);
   if (!kept) return { known: [], since: [] };
-  const { before, steps, after, isOpen, leftOut } = kept;
+  const { before, steps, isOpen, leftOut } = kept;
+  const after = new Map(kept.after);
+  const findSince = async () => (isOpen ? detectProjectFileChanges(project, after) : []);
+  for (const { path, previousHash } of await findSince()) {
+    if (!previousHash || (await fileExists(join(place, previousHash)))) continue;
+    // Nobody has kept how the run had left this long text or picture: all that it did there is one change with the rest.
+    const others = steps.get(path)?.at(-1);
+    const begin = others ? others.left : before.get(path);
+    if (begin) after.set(path, begin);
+    else after.delete(path);
+  }
   const known = await detectProjectFileChanges(project, before, steps, after);
-  const since = isOpen ? await detectProjectFileChanges(project, after) : [];
+  const since = await findSince();
   const isUnsure = new Set([...leftOut, ...since.map(({ path }) => path)]);
   await forgetSaved(project, (path) => !isUnsure.has(path)).catch(() => {});
   return {

@@ -632,3 +632,21 @@ test.each(LENGTHS)(
     expect(await read()).toBe(whole.replace('雾', '雾，我的'));
   },
 );
+
+test.each(LENGTHS)(
+  'a %s that a command has emptied comes back, though its host was killed meanwhile',
+  async (_of, text) => {
+    await writeFile(chapter(), `${text}雾`);
+    const run = begin();
+    await follow(run);
+    await writeProjectFile(project.id, PATH, `${text}雾，我的`);
+    await duringCommand(run, () => appendFile(chapter(), '甲'));
+    await changeSteps(project, run.id, (steps) => steps.set('x', undefined));
+    await writeFile(chapter(), '');
+    const [event] = await changesOfKilledRun(project, run.id);
+    endRootRunWindow(run.id);
+    await revertProjectFileChanges(project.id, event?.unattributedChanges ?? []);
+    await revertProjectFileChanges(project.id, event?.changes ?? []);
+    expect(await read()).toBe(`${text}雾，我的`);
+  },
+);
