@@ -20,7 +20,7 @@ import { TELLING_LENGTH } from './textLikeness';
  * A break belongs to what follows it: breaks are everywhere, and nothing is found by them. The mark that ends a speech
  * belongs to the sentence before it. A straight one may begin a speech as well: nothing is divided there.
  */
-const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）]{0,9})(?![”’」』）"])/;
+const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）】〉》]{0,9})(?![”’」』）】〉》"])/;
 
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
 
@@ -70,7 +70,7 @@ const sentencesIn = (text: string): readonly string[] => ['', ...text.split(SENT
 /** Whether somebody has only written on in the middle of a sentence, or begun a paragraph there. */
 function isDivided(was = '', is = ''): boolean {
   const { head, tail } = changeBetween(was, is);
-  return head > 0 && tail > 0 && head + tail === was.length;
+  return head > edgeOf(was).length && tail > 0 && head + tail === was.length;
 }
 
 /** Follows each sentence of a text into another that was made of it. */

@@ -758,6 +758,13 @@ test.each([
     both: '林川没有接话。\n\n林川转身望着那条船。\n\n雾浓。\n\n船夫接过信，拆了。',
   },
   {
+    where: 'the sentence behind, as the only one of its paragraph,',
+    before: '雾浓。\n\n船靠岸了。\n\n天亮。',
+    own: '雾浓。\n\n【钟响。】船靠岸了。\n\n天亮。',
+    others: '雾浓。\n\n【灯灭。】\n\n天亮。',
+    both: '雾浓。\n\n【钟响。】【灯灭。】\n\n天亮。',
+  },
+  {
     where: 'a sentence that is divided',
     before: '林川没有接话。他把烟按灭，转身看着那条船。',
     own: '林川没有接话。他把烟按灭，\n\n转身看着那条船。',
