@@ -32,16 +32,22 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
   const deleted = new Map<string, ReadonlySet<string>>();
   /** Those that it has read as a whole since they were last saved. */
   const read = new Set<string>();
-  /** The last saved text of each, with and without what it has not read. */
-  const saved = new Map<string, { readonly text: string; readonly asRead?: string }>();
+  /** The last saved text of each, with and without what it has not read, and the lines that its author has added. */
+  const saved = new Map<
+    string,
+    { readonly text: string; readonly asRead?: string; readonly own: readonly string[] }
+  >();
   /** Where anybody else has written since it last read the whole document. */
   const changed = new Set<string>();
   let said = '';
+  /** The same of its present step. */
+  let saying = '';
 
   return {
     onCalls(calls: string): void {
       const text = unmarked(calls);
       said += text;
+      saying = text;
       // What it takes out by name, it knows.
       for (const [path, lines] of unread) {
         unread.set(path, new Set([...lines].filter((line) => !text.includes(line))));
@@ -81,24 +87,39 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       const last = saved.get(path);
       const withoutUnread = () => last?.asRead && joinTexts(last.text, last.asRead, found);
       const asRead = read.delete(path) ? found : withoutUnread();
-      saved.set(path, { text: left, asRead });
+      const before = linesOf(found);
+      const isAdded = (line: string) => !before.includes(line) || last?.own.includes(line);
+      saved.set(path, { text: left, asRead, own: linesOf(left).filter(isAdded) });
       // What it has not read at all it may remember from long ago.
       const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
       unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
       const [now, text] = [new Set(linesOf(left)), unmarked(left)];
       // One that has only grown is still there, and an agent may put something behind what it knows of it.
       const isGone = (line: string) => !now.has(line) && !text.includes(line);
-      const before = [...(deleted.get(path) ?? []), ...linesOf(found)];
-      deleted.set(path, new Set(before.filter(isGone)));
+      deleted.set(path, new Set([...(deleted.get(path) ?? []), ...before].filter(isGone)));
       // An editor saves only over what it has read: of what was left out by then, its author knows.
       leftOut.set(path, false);
     },
-    /** Of all texts that stood there, the last has come by a step of the agent, or by another program. */
-    onWritten(path: string, allTexts: () => readonly string[], isOwn: boolean): void {
+    /**
+     * Of all texts that stood there, the last has come by a step of the agent, or by another program; `beside` are those
+     * that have come to other files with it.
+     */
+    onWritten(
+      path: string,
+      allTexts: () => readonly string[],
+      isOwn: boolean,
+      beside: () => readonly string[] = () => [],
+    ): void {
       const [lines, gone] = [unread.get(path), deleted.get(path)];
       if (!lines || !gone || lines.size + gone.size === 0) return;
       const texts = allTexts().map(linesOf);
       const now = texts.pop() ?? [];
+      // A command may divide a chapter or give it another number: its author's words go along. Who writes it anew says it.
+      const missing = saved.get(path)?.own.filter((line) => !now.includes(line)) ?? [];
+      if (isOwn && missing.length > 0 && !now.every((line) => saying.includes(line))) {
+        const there = new Set(beside().flatMap(linesOf));
+        if (missing.every((line) => there.has(line))) return;
+      }
       const tellLeftOut = () => leftOut.set(path, saved.get(path)?.asRead ?? true);
       if (isOwn && now.some((line) => gone.has(line))) tellLeftOut();
       const older = new Set(texts.flat());

@@ -89,11 +89,12 @@ export function whoWrote(
 interface Watcher {
   readonly runId: string;
   readonly unread: ReturnType<typeof followUnread>;
-  /** Answers what of it is news. */
+  /** Answers what of it is news. Other files may have been written in the same step. */
   note(
     path: string,
     by: readonly string[],
     left: FileDigest | undefined,
+    beside?: () => readonly string[],
   ): Omit<KeptWriting, 'isLeftOut'> | undefined;
   keep(news: KeptNews): Promise<void> | undefined;
 }
@@ -128,9 +129,10 @@ function note(
   path: string,
   left: FileDigest | undefined,
   by = runsWriting(projectId, path),
+  beside?: () => readonly string[],
 ): void {
   const watchers = watchersOf(projectId);
-  const news = watchers.map((watcher) => watcher.note(path, by, left));
+  const news = watchers.map((watcher) => watcher.note(path, by, left, beside));
   // Of what was left out before a save, its author knows.
   const isLeftOut = !by.includes(AUTHOR) && Boolean(folders.get(projectId)?.leftOut.get(path));
   for (const [index, writing] of news.entries()) {
@@ -149,13 +151,16 @@ function digestOf(content: Uint8Array | string | undefined): FileDigest | undefi
 
 async function noteFound(project: ProjectRecord, paths: readonly string[]): Promise<void> {
   const { id, folderPath } = project;
-  for (const [path, digest] of await snapshotFiles(project, paths)) {
+  const found = [...(await snapshotFiles(project, paths))];
+  for (const [path, digest] of found) {
+    const beside = () =>
+      found.flatMap(([other, text]) => (text && other !== path ? textOf(text) : []));
     // What cannot be read is nobody's news.
     if (!digest) continue;
     const isLong = !digest.text && digest.size <= MOST_BYTES && isEditableTextPath(path);
     const read = () => readIfPresent(join(folderPath, path));
     const text = isLong ? await unlessSilent(folderPath, read).catch(() => undefined) : undefined;
-    note(id, path, digestOf(text) ?? digest);
+    note(id, path, digestOf(text) ?? digest, undefined, beside);
   }
 }
 
@@ -238,7 +243,7 @@ export function watchWriters(
     runId,
     unread,
     keep,
-    note(path, by, left) {
+    note(path, by, left, beside) {
       if (by.includes(AUTHOR)) recent.set(path, left);
       if (!first) return undefined;
       const known = writings.get(path) ?? [];
@@ -255,7 +260,7 @@ export function watchWriters(
       else if (!hasInHand(runId, path)) besideCommands.add(path);
       if (isOwn || by.length === 0) {
         const texts = [begin, ...known.map((one) => one.left), left];
-        unread.onWritten(path, () => texts.map(textOf), isOwn);
+        unread.onWritten(path, () => texts.map(textOf), isOwn, beside);
       }
       // What the run found, the news before that tell.
       return { path, found: isOwn ? undefined : found, left, isOwn };
@@ -327,7 +332,9 @@ export async function lacksUnread(project: ProjectRecord, path: string) {
   if (hasLeftOut() !== false) return hasLeftOut();
   // The step that writes there may not have ended.
   return changingDocuments(project.id, async () => {
-    await noteFound(project, [path]);
+    const [details] = await describeWorkFiles(project.folderPath, [path]);
+    // What is gone from there may have come to another file.
+    if (folders.get(project.id)?.seen?.get(path) !== stampOf(details)) await look(project);
     return hasLeftOut();
   });
 }

@@ -482,6 +482,28 @@ test.each([
   },
 );
 
+test.each([
+  ['a command that divides the chapter', false, command('python3 divide.py')],
+  ['an agent that puts a copy aside and writes it anew', true, WRITE],
+])('words that go to another file by %s are lost unread: %s', async (_, isLost, call) => {
+  const [above, below] = ['雾。', '"陆沉舟"没有回头。'];
+  await writeFile(chapter(), `${above}\n\n${below}`);
+  const run = begin();
+  const files = await follow(run);
+  const { onAsked, onCalls, end } = await openTurn(run);
+  await writeProjectFile(project.id, PATH, `${above}\n\n${below}\n\n她笑了。`);
+  await onCalls?.([call]);
+  await writeFile(join(project.folderPath, '下.md'), `${below}\n\n她笑了。`);
+  await writeFile(chapter(), isLost ? `${above}\n\n${below}` : above);
+  // An editor may look before the step has ended.
+  expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
+  await onAsked?.();
+  await end();
+  await files.end();
+  endRootRunWindow(run.id);
+  expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
+});
+
 test('what an agent had read is told with the words that it has left out unread', async () => {
   await writeFile(chapter(), '雾。');
   const run = begin();
