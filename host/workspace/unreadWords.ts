@@ -73,9 +73,10 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
       const lines = new Set(linesOf(known));
-      unread.set(path, new Set(linesOf(text).filter((line) => !lines.has(line))));
+      const own = linesOf(text).filter((line) => !lines.has(line));
+      unread.set(path, new Set(own));
       deleted.set(path, new Set());
-      saved.set(path, { text, asRead: known });
+      saved.set(path, { text, asRead: known, own });
       leftOut.set(path, false);
     },
     /** What was saved there last, and the text that it began with for the agent. */
