@@ -214,7 +214,7 @@ function breakOf(text: string): string | undefined {
 
 /** A text with what two have changed in it, if that leaves no doubt. */
 export function joinTexts(before: string, own: string, others: string): string | undefined {
-  if (others === before) return own;
+  if (others === before || others === own) return own;
   // Whoever breaks all lines in another way has changed none of them.
   const lineBreak = breakOf(others);
   const broken = (text: string) => (lineBreak ? text.replace(BREAK, lineBreak) : text);
@@ -222,7 +222,11 @@ export function joinTexts(before: string, own: string, others: string): string |
   // The first paragraph is one like the others.
   const start = was.includes('\n\n') ? '\n\n' : '\n';
   const placesOf = (text: string) => placesIn(start + was.trimEnd(), start + text.trimEnd());
-  const joined = joinPlaces(placesOf(is), placesOf(others));
+  const theirs = placesOf(others);
+  // Another chapter may have come there. Its title has the same number.
+  const [, , ...body] = theirs;
+  if (body.length > 0 && !body.some((place) => place.is)) return undefined;
+  const joined = joinPlaces(placesOf(is), theirs);
   if (!joined?.startsWith(start) || isMiscounted(joined, was, is, others)) return undefined;
   return joined.slice(start.length) + endOf(endOf(is) === endOf(was) ? others : is);
 }

@@ -1345,6 +1345,15 @@ test.each([
   ]);
 });
 
+test('a chapter just begun is not joined with another that takes its number', async () => {
+  disk.set(CHAPTER, '# 第一章 雾\n\n雾从河心慢慢地起来。');
+  await followDisk();
+  type('# 第一章 雾\n\n船来了。\n\n雾从河心慢慢地起来。');
+  disk.set(CHAPTER, '# 第一章 火\n\n火从盐仓的北角烧起来。\n\n谁也没有喊。');
+  await followDisk();
+  expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
