@@ -47,8 +47,13 @@ export function beginSave(projectId: string, draft: Draft) {
  */
 export async function keepDraft(projectId: string, draft: Draft): Promise<boolean> {
   const { selectedFile, draftFileContent: text } = draft;
-  if (!selectedFile || !hasUnsavedDraft(draft)) return false;
-  if (!canBeSaved(projectId, selectedFile)) return false;
+  if (!selectedFile || !canBeSaved(projectId, selectedFile)) return false;
+  if (!hasUnsavedDraft(draft)) {
+    // The author has taken it back.
+    const isKept = newest.get(keyOf(projectId, selectedFile.path)) !== undefined;
+    if (isKept) await forgetDraft(projectId, selectedFile.path);
+    return false;
+  }
   const { path: name, content: startedFrom } = selectedFile;
   changes += 1;
   newest.set(keyOf(projectId, name), draft);

@@ -1,6 +1,6 @@
-import { type Draft, hasUnsavedDraft, type OpenFile } from '../rightPanelTabs';
+import { type Draft, hasUnsavedDraft } from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
-import { beginSave, forgetDraft, keepDraft } from './keptDrafts';
+import { beginSave, keepDraft } from './keptDrafts';
 import { saveLeftDraft } from './leaveDocument';
 import { drafts, followDisk, isShown, leftDrafts, noticeGone } from './openDocument';
 import { type SaveOutcome, saveDraft } from './saveDraft';
@@ -81,8 +81,6 @@ export async function flushEdits(isOnTurning = false): Promise<void> {
 
 /** The tabs as they were when they were last looked at. */
 const seen = new WeakSet<Draft>();
-/** The documents of which something unsaved was kept. */
-const begun = new WeakSet<OpenFile>();
 
 /** Keeps what stands unsaved in the open documents, however short a time. */
 export async function keepOpenDrafts(): Promise<void> {
@@ -90,16 +88,9 @@ export async function keepOpenDrafts(): Promise<void> {
   const projectId = workspace().selectedProjectId;
   if (!projectId) return;
   const look = async (tab: Draft) => {
-    const { selectedFile } = tab;
-    if (!selectedFile || seen.has(tab)) return;
+    if (seen.has(tab)) return;
     seen.add(tab);
-    if (hasUnsavedDraft(tab)) {
-      begun.add(selectedFile);
-      await keepDraft(projectId, tab).catch(() => seen.delete(tab));
-    } else if (begun.delete(selectedFile)) {
-      // The author has taken it back.
-      await forgetDraft(projectId, selectedFile.path);
-    }
+    await keepDraft(projectId, tab).catch(() => seen.delete(tab));
   };
   await Promise.all(drafts().map(look));
 }

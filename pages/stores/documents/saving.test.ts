@@ -1345,6 +1345,16 @@ test.each([
   ]);
 });
 
+test('a word that is kept, and deleted before it is saved, does not come back', async () => {
+  type('雾起。');
+  await keepOpenDrafts();
+  type('雾。');
+  closeTab();
+  await quiet();
+  await flushEdits();
+  expect([disk.get(CHAPTER), kept.size]).toEqual(['雾。', 0]);
+});
+
 test('a chapter just begun is not joined with another that takes its number', async () => {
   disk.set(CHAPTER, '# 第一章 雾\n\n雾从河心慢慢地起来。');
   await followDisk();
