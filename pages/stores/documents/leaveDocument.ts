@@ -3,6 +3,7 @@ import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import type { Draft, OpenFile } from '../rightPanelTabs';
 import { toast } from '../toastStore';
+import { hasAgent } from './agentAtWork';
 import { beginSave, isOutdated, keepDraft } from './keptDrafts';
 import { foundAt, type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
@@ -41,6 +42,8 @@ async function saveLeft(
       .listFiles(projectId, '', false, true)
       .then((files) => findMoved(projectId, selectedFile, places, files))
       .catch(() => undefined);
+    // At its end it is known whether an agent has put the document somewhere else.
+    if (!path && hasAgent(projectId)) return { kind: 'nothing to save' };
     const file = path ? foundAt(path, selectedFile) : { ...selectedFile, content: '' };
     outcome = await saveDraft(projectId, { selectedFile: file, draftFileContent });
     if (outcome.kind === 'saved' && !path) {

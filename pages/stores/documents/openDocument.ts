@@ -196,6 +196,9 @@ export async function whileAgentWorks<T>(projectId: string, work: () => Promise<
       ),
     );
     end();
+    // What had to wait for that, since its document was gone.
+    const left = hasAgent(projectId) ? [] : await leftDrafts(projectId);
+    await Promise.all(left.map((draft) => saveLeftDraft(projectId, draft).catch(() => {})));
   }
 }
 

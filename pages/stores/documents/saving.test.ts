@@ -1364,6 +1364,27 @@ test('a chapter just begun is not joined with another that takes its number', as
   expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
 });
 
+test('who turns away from a chapter while the agent joins it to another finds their words there, once', async () => {
+  const next = '正文/第二章.md';
+  const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来。'];
+  disk.set(CHAPTER, fog).set(next, fire);
+  await followDisk();
+  await whileAgentWorks('雾渡', async () => {
+    type(`${fog}船来了。`);
+    disk.set(next, `${fire}\n${fog}`).delete(CHAPTER);
+    await open('设定.md');
+    await quiet();
+    await flushEdits();
+    await followMoves('雾渡', [
+      { action: 'modify', path: next, previousContent: fire, nextContent: `${fire}\n${fog}` },
+      { action: 'delete', path: CHAPTER, previousContent: fog },
+    ]);
+  });
+  await open(next);
+  await saveDocument();
+  expect([disk.has(CHAPTER), disk.get(next)]).toEqual([false, `${fire}\n${fog}船来了。`]);
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
