@@ -111,9 +111,13 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   if (isOther && isComposing) return;
   if (isOther && opened.isBroughtBack) return workspace().setPendingDiskFilePath(opened.path);
   const left = isOther ? overwrittenWords(projectId, file) : undefined;
-  const startedFrom = left ? withoutOwn(left, opened.content) : opened.content;
+  const { content } = opened;
+  // What was saved may belong to another text than the one that shows: then its author is asked.
+  const startedFrom = left ? joinTexts(left.text, left.startedFrom, content) : content;
   const isOwn = isUnsaved || left !== undefined;
-  const text = isOwn ? joinTexts(startedFrom, shown, file.content) : file.content;
+  const joined =
+    startedFrom === undefined ? startedFrom : joinTexts(startedFrom, shown, file.content);
+  const text = isOwn ? joined : file.content;
   // What an agent writes is taken back below its answer, and is no step of the author's.
   const isJoined = isOwn || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);

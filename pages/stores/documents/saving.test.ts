@@ -1385,6 +1385,28 @@ test('who turns away from a chapter while the agent joins it to another finds th
   expect([disk.has(CHAPTER), disk.get(next)]).toEqual([false, `${fire}\n${fog}船来了。`]);
 });
 
+test('no save puts another chapter in the place of a copy', async () => {
+  const copy = '备份/第一章.md';
+  const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来。'];
+  disk.set(CHAPTER, fog).set(copy, fog);
+  await followDisk();
+  await whileAgentWorks('雾渡', async () => {
+    const previousContent = `${fog}\n船来了。`;
+    type(previousContent);
+    await saveDocument();
+    disk.set('knowing agent', '').set(CHAPTER, fire);
+    await followDisk();
+    disk.delete('knowing agent');
+    await followMoves('雾渡', [
+      { action: 'create', path: copy, nextContent: fog },
+      { action: 'modify', path: CHAPTER, previousContent, nextContent: fire },
+      { action: 'create', path: '正文/第三章.md', nextContent: `${fog}灯灭了。` },
+    ]);
+  });
+  await saveDocument();
+  expect(disk.get(copy)).not.toContain(fire);
+});
+
 test('whatever the author and the agent do, no word of either is lost', async () => {
   const authors: string[] = [];
   const agents: string[] = [];
