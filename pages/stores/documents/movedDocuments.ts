@@ -164,12 +164,13 @@ function textNow(path: string, changes: readonly Change[]): string {
 
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
-  const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
-  // What the author saved meanwhile went along: offered back where it was, it would hide another chapter.
-  for (const path of pathsSavedMeanwhile(projectId)) {
+  // What the author saved meanwhile went along: offered back anywhere, it would stand there twice.
+  const there = pathsSavedMeanwhile(projectId).filter((path) => {
     const content = textNow(path, changes);
-    if (content && !overwrittenWords(projectId, { path, content })) forgetSaves(projectId, path);
-  }
+    return content && !overwrittenWords(projectId, { path, content });
+  });
+  const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
+  for (const path of there) forgetSaves(projectId, saves.get(path) ?? path);
   if (workspace().selectedProjectId !== projectId) return;
   const documents = [...drafts(), ...(await waitingDrafts(projectId))];
   const found = documents.flatMap((draft) => {

@@ -1385,6 +1385,30 @@ test('who turns away from a chapter while the agent joins it to another finds th
   expect([disk.has(CHAPTER), disk.get(next)]).toEqual([false, `${fire}\n${fog}船来了。`]);
 });
 
+test('what was saved in the first half of a chapter does not come into the second, once that is divided', async () => {
+  const half = '正文/第一章下.md';
+  const [above, below] = [
+    '# 第一章\n\n雾从河心慢慢地起来。',
+    '火从盐仓的北角烧起来。\n\n谁也没有喊。',
+  ];
+  disk.set(CHAPTER, `${above}\n\n${below}`);
+  await loadFromDisk('雾渡', CHAPTER);
+  await whileAgentWorks('雾渡', async () => {
+    const previousContent = `${above}\n\n船来了。\n\n${below}`;
+    type(previousContent);
+    await saveDocument();
+    await open('正文/第二章.md');
+    const changes = [
+      { action: 'create', path: half, nextContent: `# 第一章下\n\n${below}` },
+      { action: 'modify', path: CHAPTER, previousContent, nextContent: `${above}\n\n船来了。` },
+    ] as const;
+    for (const { path, nextContent } of changes) disk.set(path, nextContent);
+    await followMoves('雾渡', changes);
+  });
+  await quiet();
+  expect(disk.get(half)).toBe(`# 第一章下\n\n${below}`);
+});
+
 test('no save puts another chapter in the place of a copy', async () => {
   const copy = '备份/第一章.md';
   const [fog, fire] = ['雾从河心慢慢地起来。', '火从盐仓的北角烧起来。'];
