@@ -26,7 +26,13 @@ const workspace = () => useWorkspaceStore.getState();
 export const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
-export const drafts = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+/** The open documents. With its last tab closed, the files view still holds one, and saves it. */
+export function drafts(): readonly Draft[] {
+  const { rightPanelTabs, selectedFile } = workspace();
+  const tabs = rightPanelTabs.filter((tab) => tab.kind === 'files');
+  const isInTab = tabs.some((tab) => tab.selectedFile?.path === selectedFile?.path);
+  return isInTab ? tabs : [...tabs, workspace()];
+}
 
 /** What waits unsaved for documents that are in no tab. */
 export async function leftDrafts(projectId: string): Promise<readonly Draft[]> {

@@ -1385,6 +1385,17 @@ test('who turns away from a chapter while the agent joins it to another finds th
   expect([disk.has(CHAPTER), disk.get(next)]).toEqual([false, `${fire}\n${fog}船来了。`]);
 });
 
+test('a chapter whose tab was the last one to be closed goes along when the agent moves it', async () => {
+  const to = '卷一/第一章.md';
+  closeTab();
+  await followMoves('雾渡', [
+    { action: 'create', path: to, nextContent: '雾。' },
+    { action: 'delete', path: CHAPTER, previousContent: '雾。' },
+  ]);
+  workspace().setRightPanelTab('files');
+  expect(workspace().selectedFile?.path).toBe(to);
+});
+
 test('what was saved in the first half of a chapter does not come into the second, once that is divided', async () => {
   const half = '正文/第一章下.md';
   const [above, below] = [
