@@ -202,6 +202,15 @@ function isMiscounted(joined: string, before: string, ...both: readonly string[]
   });
 }
 
+/** A text with what two have added to it alike: to them, it stood there as well. */
+function withShared(before: string, own: string, others: string): string {
+  const [old, theirs] = [before, others].map((text) => new Set(sentencesIn(text)));
+  const isShared = (sentence: string) => theirs?.has(sentence) && !old?.has(sentence);
+  return placesIn(before, own)
+    .map(({ was, added }) => was + (sentencesIn(added).slice(1).every(isShared) ? added : ''))
+    .join('');
+}
+
 const endOf = (text: string): string => text.slice(text.trimEnd().length);
 
 const BREAK = /\r?\n/g;
@@ -218,7 +227,8 @@ export function joinTexts(before: string, own: string, others: string): string |
   // Whoever breaks all lines in another way has changed none of them.
   const lineBreak = breakOf(others);
   const broken = (text: string) => (lineBreak ? text.replace(BREAK, lineBreak) : text);
-  const [was, is] = [broken(before), broken(own)];
+  const is = broken(own);
+  const was = withShared(broken(before), is, others);
   // The first paragraph is one like the others.
   const start = was.includes('\n\n') ? '\n\n' : '\n';
   const placesOf = (text: string) => placesIn(start + was.trimEnd(), start + text.trimEnd());

@@ -723,6 +723,13 @@ test.each([
     both: '雾浓。\n\n船。\n\n天亮。',
   },
   {
+    where: 'a paragraph that the other has as well, in the place of the last one',
+    before: '雾浓。\n\n灯。',
+    own: '雾浓。\n\n船来了。\n\n灯。',
+    others: '雾浓。\n\n船来了。',
+    both: '雾浓。\n\n船来了。',
+  },
+  {
     where: 'a sentence that the agent has read half written',
     before: '雾从河心起来。\n',
     own: '雾从河心起来。\n\n他听见钟声。\n',
