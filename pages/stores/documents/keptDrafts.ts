@@ -3,7 +3,7 @@ import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
 import { type Draft, hasUnsavedDraft, isSameDocument, type OpenFile } from '../rightPanelTabs';
 import { forgetSaves, type OwnWords, overwrittenWords, pathsSavedMeanwhile } from './agentAtWork';
-import { canBeSaved } from './saveDraft';
+import { canBeSaved, lastSaved } from './saveDraft';
 import { dismissUnsaved } from './unsavedNotice';
 
 /** How often a draft was kept or forgotten. */
@@ -49,9 +49,10 @@ export async function keepDraft(projectId: string, draft: Draft): Promise<boolea
   const { selectedFile, draftFileContent: text } = draft;
   if (!selectedFile || !canBeSaved(projectId, selectedFile)) return false;
   if (!hasUnsavedDraft(draft)) {
-    // The author has taken it back.
-    const isKept = newest.get(keyOf(projectId, selectedFile.path)) !== undefined;
-    if (isKept) await forgetDraft(projectId, selectedFile.path);
+    // What its author has taken back is let go of. Another chapter may wait for this place as well.
+    const kept = newest.get(keyOf(projectId, selectedFile.path))?.selectedFile;
+    const isOwn = kept && lastSaved(kept) === lastSaved(selectedFile);
+    if (isOwn) await forgetDraft(projectId, selectedFile.path);
     return false;
   }
   const { path: name, content: startedFrom } = selectedFile;

@@ -1362,6 +1362,18 @@ test('a word that is kept, and deleted before it is saved, does not come back', 
   expect([disk.get(CHAPTER), kept.size]).toEqual(['雾。', 0]);
 });
 
+test('words that wait for a chapter stay where another one has come to its place, and is open', async () => {
+  const next = '正文/第二章.md';
+  await open(next);
+  type('船来。');
+  disk.set(next, '雾。');
+  await open(CHAPTER);
+  await quiet();
+  workspace().moveDocuments([{ file: { path: CHAPTER, content: '雾。' }, to: next }]);
+  await keepOpenDrafts();
+  expect(kept.get(`document ${next}`)?.text).toBe('船来。');
+});
+
 test('a chapter just begun is not joined with another that takes its number', async () => {
   disk.set(CHAPTER, '# 第一章 雾\n\n雾从河心慢慢地起来。');
   await followDisk();
