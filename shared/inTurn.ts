@@ -18,5 +18,8 @@ export function inTurn<T>(thing: unknown, change: () => Promise<T>): Promise<T> 
 /** Whether a turn of this thing has not ended yet. */
 export const isInTurn = (thing: unknown): boolean => tails.has(thing);
 
+/** Once those have ended for which somebody has asked so far; nothing, where none is left. */
+export const turnsLeft = (thing: unknown): Promise<unknown> | undefined => tails.get(thing);
+
 /** Once everything has ended for which somebody has asked so far. */
 export const allTurns = (): Promise<unknown> => Promise.all(tails.values());

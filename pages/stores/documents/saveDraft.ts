@@ -1,6 +1,6 @@
 import { isTooLong } from '../../../shared/documentLimit';
 import { isEditableTextPath } from '../../../shared/fileKinds';
-import { inTurn, isInTurn } from '../../../shared/inTurn';
+import { inTurn, turnsLeft } from '../../../shared/inTurn';
 import { baseName } from '../../../shared/paths';
 import { bridge } from '../../bridge/bridge';
 import { projectCapabilities } from '../../cloud/cloudIds';
@@ -78,10 +78,8 @@ function warnOfLength(path: string, before: string, content: string): void {
 const turnOf = (projectId: string, file: OpenFile) => `${projectId}:${lastSaved(file).path}`;
 
 /** The end of the saves that are on their way into a file, if any: what stands there may be the author's own. */
-export function savesUnderWay(projectId: string, file: OpenFile): Promise<void> | undefined {
-  const turn = turnOf(projectId, file);
-  return isInTurn(turn) ? inTurn(turn, async () => {}) : undefined;
-}
+export const savesUnderWay = (projectId: string, file: OpenFile): Promise<unknown> | undefined =>
+  turnsLeft(turnOf(projectId, file));
 
 /**
  * Writes what the author typed to the file that it belongs to. The newer text of someone else stays,
