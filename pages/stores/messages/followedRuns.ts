@@ -4,7 +4,9 @@ import type { ScheduledRun } from '../../../shared/records/messageQueue';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import { STOPPED_BY_AUTHOR } from '../../../shared/runFailure';
 import { bridge } from '../../bridge/bridge';
+import { followMoves } from '../documents/movedDocuments';
 import { untilAgentEnds } from '../documents/openDocument';
+import { allChangesOf } from '../fileChanges';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import { showStoredMessages } from './earlierReplies';
@@ -89,7 +91,12 @@ export function followingRuns(flow: RunFlow, startNext: (key: string) => void) {
     threads.setStatus(projectId, conversationId, 'running');
     void show(run).catch(() => {});
     beginPet(run);
-    await untilAgentEnds(projectId, over);
+    const work = async () => {
+      await over;
+      const events = await bridge.readRunEvents(projectId, runId).catch(() => []);
+      await followMoves(projectId, allChangesOf(events));
+    };
+    await untilAgentEnds(projectId, work());
     threads.setStatus(projectId, conversationId, 'idle');
     await showOutcome(run).catch((error) =>
       noteWarning('followed.run.failed', error, { projectId }),
