@@ -43,6 +43,7 @@ export async function followEarlierWords(
   runId: string,
   runs: readonly (readonly RunEvent[])[],
   unseen: readonly UnseenText[],
+  request: string,
 ): Promise<void> {
   const paths = new Set(unseen.map(({ path }) => path));
   const told = textsTold(runs, paths);
@@ -59,6 +60,6 @@ export async function followEarlierWords(
         text,
         versions.flatMap((version) => version?.toString() ?? []),
       );
-    if (text && before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text);
+    if (text && before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);
   }
 }

@@ -1,5 +1,5 @@
 import { diffIndices } from 'node-diff3';
-import { joinTexts } from '../../shared/joinTexts';
+import { changedSentences, joinTexts } from '../../shared/joinTexts';
 
 /*
  * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
@@ -28,6 +28,8 @@ export type LeftOut = boolean | string;
 export function followUnread(leftOut: Map<string, LeftOut>) {
   /** By the documents, their lines. */
   const unread = new Map<string, ReadonlySet<string>>();
+  /** Those that were added before it began, which it may have been asked to take out. */
+  const earlier = new Map<string, Set<string>>();
   /** The lines that were deleted there. From an older reading, they come back. */
   const deleted = new Map<string, ReadonlySet<string>>();
   /** Those that it has read as a whole since they were last saved. */
@@ -67,14 +69,20 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     },
     /**
      * Since its last answer, its author has gone on from a text that it knows. What they have deleted there, they may ask
-     * it for.
+     * it for; and what they `quote`, it has read.
      */
-    onWrittenBefore(path: string, known: string, text: string): void {
+    onWrittenBefore(path: string, known: string, text: string, quote: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
       const lines = new Set(linesOf(known));
-      const own = linesOf(text).filter((line) => !lines.has(line));
+      const quoted = changedSentences(known, text)
+        .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
+        .filter((words) => words && quote.includes(words));
+      const isKnown = (line: string) =>
+        lines.has(line) || quoted.some((words) => line.includes(words));
+      const own = linesOf(text).filter((line) => !isKnown(line));
       unread.set(path, new Set(own));
+      earlier.set(path, new Set(own));
       deleted.set(path, new Set());
       saved.set(path, { text, asRead: known, own });
       leftOut.set(path, false);
@@ -125,13 +133,22 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       if (isOwn && now.some((line) => gone.has(line))) tellLeftOut();
       const older = new Set(texts.flat());
       const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
+      // Whoever goes by the text as it is now takes out on purpose what stood there before it began.
+      const isFromMemory = isOwn && now.every((line) => said.includes(line));
+      const before = earlier.get(path);
+      const isMissed = (line: string) => lines.has(line) && (isFromMemory || !before?.has(line));
       const still = new Set(lines);
       const changes = diffIndices(texts.at(-1) ?? [], now);
       for (const { buffer1Content: were, buffer2Content: are } of changes) {
         if (!were.some((line) => lines.has(line))) continue;
         // Another name leaves all signs between the words. A command that was given an older copy lacks some.
-        if (!are.some(isMade) || signsIn(are) < signsIn(were)) tellLeftOut();
-        for (const line of are) still.add(line);
+        const isLost = !are.some(isMade) || signsIn(are) < signsIn(were);
+        if (isLost && were.some(isMissed)) tellLeftOut();
+        const isEarlier = were.some((line) => before?.has(line));
+        for (const line of are) {
+          still.add(line);
+          if (isEarlier) before?.add(line);
+        }
       }
       unread.set(path, new Set(now.filter((line) => still.has(line))));
     },

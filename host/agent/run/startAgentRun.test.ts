@@ -320,38 +320,46 @@ describe('a run that ends well', () => {
     expect(told).toEqual([undefined, undefined, isTold, isTold]);
   });
 
-  test('misses what its author has added since its last answer where it writes from an older reading', async () => {
-    const path = '正文/第9章.md';
-    const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
-    const cat = { name: 'exec_command', input: JSON.stringify({ cmd: `cat ${path}` }) };
-    let step = async (_turn: CodexTurnInput) => {
-      await listen.mock.lastCall?.[1].onAnswered?.({ ...cat, answer: old, isRefused: false });
-    };
-    work = async (turn) => {
-      await keepThread(turn.home);
-      await step(turn);
-      return '好了。';
-    };
-    const old = '雾从河心起来。\n\n船来了。\n\n灯灭了。';
-    const own = '雾从河心起来。\n\n船来了。她没有回头。\n\n灯灭了。';
-    await write(path, old);
-    await start('看看第九章');
-    await write(path, own);
-    step = async (turn) => {
-      await listen.mock.lastCall?.[1].onCalls?.([{}]);
-      await writeByCommand(turn, path, old.replace('灭', '还亮着'));
-      await listen.mock.lastCall?.[1].onAsked?.();
-      expect(await readProjectFile(project.id, path)).toMatchObject({
-        lacksSaved: true,
-        writtenFrom: old,
+  const fog = '雾从河心起来。\n\n船来了。\n\n灯灭了。';
+  test.each([
+    ['writes the chapter from memory', '改改结尾', fog.replace('灭', '还亮着'), true],
+    ['takes it out of what stands there', '删掉我加的那句', "sed -i 's/她.*头。//'", false],
+    ['writes the chapter without it', '删掉「她没有回头」', fog, false],
+  ])(
+    'knows of an agent that %s, asked 「%s」, whether it has missed what its author had added',
+    async (_how, request, cmd, isMissed) => {
+      const path = `正文/${cmd.length}.md`;
+      const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
+      const call = (input: string) => ({
+        name: 'exec_command',
+        input: JSON.stringify({ cmd: input }),
       });
-    };
-    await start('改改结尾');
-    expect(await draftHandlers.readDrafts(project.id, 'saved')).toMatchObject([
-      { name: path, startedFrom: old, text: own },
-    ]);
-    await draftHandlers.forgetDraft(project.id, 'saved', path);
-  });
+      let step = async (_turn: CodexTurnInput) => {
+        const read = { ...call(`cat ${path}`), answer: fog, isRefused: false };
+        await listen.mock.lastCall?.[1].onAnswered?.(read);
+      };
+      work = async (turn) => {
+        await keepThread(turn.home);
+        await step(turn);
+        return '好了。';
+      };
+      const own = fog.replace('船来了。', '船来了。她没有回头。');
+      await write(path, fog);
+      await start('看看这一章');
+      await write(path, own);
+      step = async (turn) => {
+        await listen.mock.lastCall?.[1].onCalls?.([call(cmd)]);
+        await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
+        await listen.mock.lastCall?.[1].onAsked?.();
+        const told = isMissed ? { lacksSaved: true, writtenFrom: fog } : { lacksSaved: false };
+        expect(await readProjectFile(project.id, path)).toMatchObject(told);
+      };
+      await start(request);
+      const kept = isMissed ? [{ name: path, startedFrom: fog, text: own }] : [];
+      expect(await draftHandlers.readDrafts(project.id, 'saved')).toMatchObject(kept);
+      await draftHandlers.forgetDraft(project.id, 'saved', path);
+    },
+  );
 
   test('tells of a text that it has changed without knowing it, until it reads it', async () => {
     const told: (string | undefined)[] = [];
