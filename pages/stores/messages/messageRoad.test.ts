@@ -21,6 +21,7 @@ const host = vi.hoisted(() => ({
   /** What a rule of the author's has started, and what stands in the conversation's log. */
   scheduled: [] as ScheduledRun[],
   log: [] as { role: string; content: string }[],
+  events: [] as object[],
   stopped: [] as string[],
   /** A disk that takes its time. */
   reading: Promise.resolve(),
@@ -92,6 +93,7 @@ vi.mock('../../bridge/bridge', () => {
       host.tell = listen;
     },
     createConversation: async (projectId: string) => ({ id: crypto.randomUUID(), projectId }),
+    readRunEvents: async () => host.events,
     searchLibraryBooks: () => host.library,
     listProjects: async () => [project],
     listConversations: async () => host.conversations,
@@ -514,6 +516,24 @@ test('a rule’s run that is over before its conversation was read leaves nothin
   await host.reading;
   await new Promise((settled) => setTimeout(settled));
   expect(store().runningRunTokens).not.toHaveProperty('w:elsewhere');
+});
+
+test('an open chapter that a rule’s run has moved stays open', async () => {
+  const refresh = () => store().updateMessageQueue({ type: 'list' });
+  const file = { path: '一.md', content: '雾从河心慢慢地起来。' };
+  useWorkspaceStore.getState().addRightPanelFileTab();
+  useWorkspaceStore.getState().setSelectedFile(file);
+  host.scheduled = [{ projectId: 'w', conversationId: `c${round}`, runId: 'rule' }];
+  await refresh();
+  const changes = [
+    { action: 'create', path: '二.md', nextContent: file.content },
+    { action: 'delete', path: file.path, previousContent: file.content },
+  ];
+  host.events = [{ type: 'file-change', changes }];
+  host.scheduled = [];
+  await refresh();
+  await vi.waitFor(() => expect(useWorkspaceStore.getState().selectedFile?.path).toBe('二.md'));
+  host.events = [];
 });
 
 test('what a killed run has written is told also where its conversation was read too early', async () => {
