@@ -26,10 +26,12 @@ const workspace = () => useWorkspaceStore.getState();
 export const isShown = (projectId: string, path: string) =>
   workspace().selectedProjectId === projectId && workspace().selectedFile?.path === path;
 
+const filesTabs = () => workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+
 /** The open documents. With its last tab closed, the files view still holds one, and saves it. */
 export function drafts(): readonly Draft[] {
-  const { rightPanelTabs, selectedFile } = workspace();
-  const tabs = rightPanelTabs.filter((tab) => tab.kind === 'files');
+  const { selectedFile } = workspace();
+  const tabs = filesTabs();
   const isInTab = tabs.some((tab) => tab.selectedFile?.path === selectedFile?.path);
   return isInTab ? tabs : [...tabs, workspace()];
 }
@@ -37,7 +39,7 @@ export function drafts(): readonly Draft[] {
 /** What waits unsaved for documents that are in no tab. */
 export async function leftDrafts(projectId: string): Promise<readonly Draft[]> {
   const kept = await keptDrafts(projectId).catch(() => []);
-  const isOpen = new Set(drafts().map(({ selectedFile }) => selectedFile?.path));
+  const isOpen = new Set(filesTabs().map(({ selectedFile }) => selectedFile?.path));
   return kept.filter(({ selectedFile }) => !isOpen.has(selectedFile?.path));
 }
 

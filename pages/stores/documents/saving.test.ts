@@ -1415,6 +1415,30 @@ test('a chapter whose tab was the last one to be closed goes along when the agen
   expect(workspace().selectedFile?.path).toBe(to);
 });
 
+test('unsaved words of a closed chapter go along with it, at whatever moment another one is opened', async () => {
+  const to = '正文/第三章.md';
+  const [fog, ship] = ['雾从河心慢慢地起来。', '船靠岸了，没有人下来。'];
+  const [before, now, moved] = [`# 第一章\n${fog}`, `# 第一章\n${ship}`, `# 第三章\n${fog}`];
+  for (let turns = 0; turns < 12; turns += 1) {
+    disk.set(CHAPTER, before).set(to, moved);
+    await open();
+    type(`${before}灯灭了。`);
+    disk.set(CHAPTER, now);
+    closeTab();
+    await quiet();
+    const moving = followMoves('雾渡', [
+      { action: 'create', path: to, nextContent: moved },
+      { action: 'modify', path: CHAPTER, previousContent: before, nextContent: now },
+    ]);
+    for (let turn = 0; turn < turns; turn += 1)
+      await new Promise((resolve) => setImmediate(resolve));
+    workspace().setSelectedFile({ path: '正文/第二章.md', content: '船。' });
+    await moving;
+    expect(kept.get(`document ${to}`)?.text).toBe(`${before}灯灭了。`);
+    await forgetFiles('雾渡', () => true);
+  }
+});
+
 test('what was saved in the first half of a chapter does not come into the second, once that is divided', async () => {
   const half = '正文/第一章下.md';
   const [above, below] = [
