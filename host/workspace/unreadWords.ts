@@ -121,7 +121,8 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     ): void {
       const [lines, gone] = [unread.get(path), deleted.get(path)];
       if (!lines || !gone || lines.size + gone.size === 0) return;
-      const texts = allTexts().map(linesOf);
+      const whole = allTexts();
+      const texts = whole.map(linesOf);
       const now = texts.pop() ?? [];
       // A command may divide a chapter or give it another number: its author's words go along. Who writes it anew says it.
       const missing = saved.get(path)?.own.filter((line) => !now.includes(line)) ?? [];
@@ -133,9 +134,15 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       if (isOwn && now.some((line) => gone.has(line))) tellLeftOut();
       const older = new Set(texts.flat());
       const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
-      // Whoever goes by the text as it is now takes out on purpose what stood there before it began.
-      const isFromMemory = isOwn && now.every((line) => said.includes(line));
       const before = earlier.get(path);
+      const { asRead = '', text = '' } = saved.get(path) ?? {};
+      // A chapter may be written anew altogether: then none of its old words have a place.
+      const isOther = () =>
+        !now.slice(1).some((line) => older.has(line)) &&
+        joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
+      // Whoever goes by the text as it is now takes out on purpose what stood there before it began.
+      const isFromMemory =
+        before !== undefined && isOwn && now.every((line) => said.includes(line)) && !isOther();
       const isMissed = (line: string) => lines.has(line) && (isFromMemory || !before?.has(line));
       const still = new Set(lines);
       const changes = diffIndices(texts.at(-1) ?? [], now);

@@ -325,6 +325,7 @@ describe('a run that ends well', () => {
     ['writes the chapter from memory', '改改结尾', fog.replace('灭', '还亮着'), true],
     ['takes it out of what stands there', '删掉我加的那句', "sed -i 's/她.*头。//'", false],
     ['writes the chapter without it', '删掉「她没有回头」', fog, false],
+    ['writes another chapter', '整章重写', '雾里有人。\n\n桥断了。\n\n天亮。', false],
   ])(
     'knows of an agent that %s, asked 「%s」, whether it has missed what its author had added',
     async (_how, request, cmd, isMissed) => {
