@@ -121,7 +121,10 @@ function placeNow(path: string, shows: string, own: OwnWords, changes: readonly 
   const before = change?.previousContent ?? '';
   const document = { path, content: isMostlyIn(shows, before) ? before : shows };
   const taken = changes.filter((one) => one.action === 'modify' && isOther(one));
-  return placeOf(document, textsOf(taken)) ?? placeOf(document, textsOf(changes));
+  // It goes on where it has another number, not in a copy that was put aside before.
+  const renumbered = changes.filter((one) => !isCopyOf(one.nextContent, document.content));
+  const places = [taken, renumbered, changes].map((some) => placeOf(document, textsOf(some)));
+  return places.find((place) => place !== undefined);
 }
 
 /** Whether a document has gone from its file: another one has come there, or it has a new place itself. */

@@ -1481,6 +1481,7 @@ test('no save puts another chapter in the place of a copy', async () => {
       { action: 'create', path: '正文/第三章.md', nextContent: `${fog}灯灭了。` },
     ]);
   });
+  expect(workspace().selectedFile?.path).toBe('正文/第三章.md');
   await saveDocument();
   expect(disk.get(copy)).not.toContain(fire);
 });
