@@ -93,9 +93,11 @@ export const parts = {
       // Where an installed program keeps the agent program.
       mkdirSync(join(root, 'out', 'resources'), { recursive: true });
       const program = join(root, 'out', 'resources', 'codex');
-      // A link of before leads into the old place of a folder that was moved.
-      rmSync(program, { force: true });
-      symlinkSync(programPackage(), program, 'junction');
+      if (!existsSync(program)) {
+        // Where the folder was moved, a link leads into its old place.
+        rmSync(program, { force: true });
+        symlinkSync(programPackage(), program, 'junction');
+      }
     },
   },
   service: {
