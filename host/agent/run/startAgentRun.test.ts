@@ -325,6 +325,7 @@ describe('a run that ends well', () => {
     ['writes the chapter from memory', '改改结尾', fog.replace('灭', '还亮着'), true],
     ['takes it out of what stands there', '删掉我加的那句', "sed -i 's/她.*头。//'", false],
     ['writes the chapter without it', '删掉「她没有回头」', fog, false],
+    ['moves the chapter', '换个名字', '', false],
     ['writes another chapter', '整章重写', '雾里有人。\n\n桥断了。\n\n天亮。', false],
   ])(
     'knows of an agent that %s, asked 「%s」, whether it has missed what its author had added',
@@ -350,10 +351,13 @@ describe('a run that ends well', () => {
       await write(path, own);
       step = async (turn) => {
         await listen.mock.lastCall?.[1].onCalls?.([call(cmd)]);
-        await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
+        if (cmd) await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
+        else await rm(join(project.folderPath, path));
         await listen.mock.lastCall?.[1].onAsked?.();
         const told = isMissed ? { lacksSaved: true, writtenFrom: fog } : { lacksSaved: false };
-        expect(await readProjectFile(project.id, path)).toMatchObject(told);
+        const found = readProjectFile(project.id, path);
+        if (cmd) expect(await found).toMatchObject(told);
+        else await expect(found).rejects.toThrow('找不到文件');
       };
       await start(request);
       const kept = isMissed ? [{ name: path, startedFrom: fog, text: own }] : [];
