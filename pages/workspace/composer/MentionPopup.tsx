@@ -51,7 +51,7 @@ function PopupRow({
       <ItemIcon icon={icon} />
       {group === 'file' ? (
         <>
-          {label}
+          <span className="cut">{label}</span>
           <span className={classes('cut', 'faint', style.hint)}>{description}</span>
         </>
       ) : (
