@@ -4,6 +4,10 @@ import type { ProjectArchive } from '../../shared/records/archive';
 export const withoutTitleMarks = (name: string): string =>
   /^《([^《》]+)》$/.exec(name)?.[1] ?? name;
 
+/** A name as a sentence holds it. One that begins with a title and goes on brings its marks: 《夜航》续. */
+export const inTitleMarks = (name: string): string =>
+  name.startsWith('《') ? name : `《${name}》`;
+
 export function withPlainTitle(archive: ProjectArchive): ProjectArchive {
   const { profile } = archive;
   if (typeof profile?.name !== 'string') return archive;

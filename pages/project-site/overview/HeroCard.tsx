@@ -1,3 +1,4 @@
+import { inTitleMarks } from '../../../lib/archive/bookTitle';
 import { clampText, type HeroFieldId, OVERVIEW_VIEW_FIELD_IDS } from '../../../shared/pageViews';
 import { Button } from '../../kit/Button';
 import { useProjectImage } from '../../reading/ProjectImage';
@@ -30,7 +31,7 @@ function Cover({ name }: { readonly name: string }) {
 }
 
 function Value({ field, value }: { readonly field: HeroFieldId; readonly value: string }) {
-  if (field === 'name') return <dd className="work">《{value}》</dd>;
+  if (field === 'name') return <dd className="work">{inTitleMarks(value)}</dd>;
   if (field === 'storyLine') return <dd className="story">{value}</dd>;
   return (
     <dd>

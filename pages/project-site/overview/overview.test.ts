@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { inTitleMarks } from '../../../lib/archive/bookTitle';
 import type { HeatmapDay, OverviewStage } from '../../../shared/records/facts';
 import { buildHeatmapModel, heatCellLabel, heatCellTitle, heatmapWeeksFor } from './heatmap';
 import {
@@ -126,4 +127,5 @@ test('a title brings no marks of its own, since it is shown between some', () =>
     heroFieldValue('name', { name }, { storyFields: [] }),
   );
   expect(shown).toEqual(['雾渡', '雾渡', '《雾渡》续']);
+  expect(shown.map(inTitleMarks)).toEqual(['《雾渡》', '《雾渡》', '《雾渡》续']);
 });

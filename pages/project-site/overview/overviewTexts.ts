@@ -1,3 +1,4 @@
+import { inTitleMarks } from '../../../lib/archive/bookTitle';
 import { findHeroFieldSpec, type HeroFieldId } from '../../../shared/pageViews';
 import { useProjectSiteStore } from '../../stores/projectSiteStore';
 
@@ -16,7 +17,7 @@ export const NOVEL_OVERVIEW_COPY: OverviewCopy = {
   fieldLabel: (field) => findHeroFieldSpec(field)?.label ?? field,
   storyFields: ['storyLine', 'oneLine'],
   makeCoverLabel: '制作封面',
-  coverPrompt: (name) => (name ? `为《${name}》做一张封面` : '为这部小说做一张封面'),
+  coverPrompt: (name) => (name ? `为${inTitleMarks(name)}做一张封面` : '为这部小说做一张封面'),
 };
 
 const dramaLabels = { name: '剧名', storyLine: '一句话', genre: '题材' };
