@@ -7,7 +7,7 @@ import { freezeGoal, hasWrittenFiles } from './agreedFiles';
 import { findActiveGoal, type GoalRecord, readGoal, restGoal, updateGoal } from './goalRecord';
 import { keepGoalRoundBlock, takeGoalRoundBlock } from './goalRound';
 import { countForRestingGoal } from './goalService';
-import { buildMarkQuestion, buildUnusableNote } from './goalTexts';
+import { buildMarkQuestion, buildUnusableNote, REACHED_BEFORE } from './goalTexts';
 import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { noticeOf, withNotice } from './judgeRound';
 import { pursue, type TakeTurn } from './pursueGoal';
@@ -110,8 +110,9 @@ export async function followGoal(
   const isReady = isAgreed || block.action === 'spec' || (isWritten && block.action !== 'ask');
   if (goal && isReady) {
     // Whoever says yes to it may go to bed with that.
-    const { refusal } = await freezeGoal(run.project, goal);
-    if (refusal) await ask(buildUnusableNote(refusal));
+    const { refusal, verifier } = await freezeGoal(run.project, goal);
+    const reason = refusal ?? (isPlanned && verifier.done && REACHED_BEFORE);
+    if (reason) await ask(buildUnusableNote(reason));
   }
   const begun = goal && isAgreed && heard.isOpen ? await beginAgreed(run, goal) : undefined;
   if (begun?.goal?.status === 'executing') {

@@ -1007,13 +1007,15 @@ describe('a run that ends well', () => {
     expect((await start('嗯这下挺好')).content).toBe('好的。\n\n---\n\n目标已完成。');
     expect(await goal()).toBeNull();
 
+    // The script that lies there is still that of the goal before.
     steps.push(
       async () => block('spec'),
+      () => script(9).then(() => ''),
       async () => `这就写。${block('agree')}`,
       async () => block('confirm'),
     );
-    await script(9);
     await start('/goal 再写六章');
+    expect(told.at(-1)).toContain('目标还不能开始');
     await start('那你写吧我睡了');
     expect(told.at(-1)).toContain('宿主自动续跑');
     await goalHandlers.cancelGoal(project.id, conversationId);
