@@ -1,10 +1,12 @@
+/** The lines of a text as they are compared: indented, or ended as on Windows, one still says the same. */
+export const trimmedLines = (text: string): string[] => text.split('\n').map((line) => line.trim());
+
 /** Shorter lines, such as an answer or a sign between two scenes, stand in many texts. */
 export const TELLING_LENGTH = 10;
 
 /** The lines by which a text is known again in another file, whatever was changed around them. */
 export function tellingLines(text = ''): ReadonlySet<string> {
-  const lines = text.split('\n').map((line) => line.trim());
-  return new Set(lines.filter((line) => line.length >= TELLING_LENGTH));
+  return new Set(trimmedLines(text).filter((line) => line.length >= TELLING_LENGTH));
 }
 
 /** What a text says between its marks. Shorter pieces, such as a nod, stand in many texts. */

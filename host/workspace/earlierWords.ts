@@ -1,5 +1,6 @@
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunEvent } from '../../shared/records/runEvent';
+import { trimmedLines } from '../../shared/textLikeness';
 import { readRemoved } from '../projects/keptForUndo';
 import { textBefore } from './diffText';
 import { ownChangesIn } from './ownChanges';
@@ -22,11 +23,9 @@ function textsTold(runs: readonly (readonly RunEvent[])[], paths: ReadonlySet<st
   return told;
 }
 
-const linesOf = (text: string) => new Set(text.split('\n').map((line) => line.trim()));
-
 /** How many lines only one of two texts has. */
 function distance(one: string, other: string): number {
-  const [lines, others] = [linesOf(one), linesOf(other)];
+  const [lines, others] = [new Set(trimmedLines(one)), new Set(trimmedLines(other))];
   const shared = [...lines].filter((line) => others.has(line)).length;
   return lines.size + others.size - 2 * shared;
 }

@@ -1,5 +1,6 @@
 import { diffIndices } from 'node-diff3';
 import { changedSentences, joinTexts } from '../../shared/joinTexts';
+import { trimmedLines } from '../../shared/textLikeness';
 
 /*
  * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
@@ -10,11 +11,7 @@ import { changedSentences, joinTexts } from '../../shared/joinTexts';
 /** A shell or JSON may have marked some of the signs. */
 const unmarked = (text: string) => text.replaceAll('\\', '');
 
-const linesOf = (text: string): string[] =>
-  unmarked(text)
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
+const linesOf = (text: string): string[] => trimmedLines(unmarked(text)).filter(Boolean);
 
 const signsIn = (lines: readonly string[]): number => lines.join('').match(/\p{P}/gu)?.length ?? 0;
 

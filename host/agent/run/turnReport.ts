@@ -1,5 +1,6 @@
 import { isRecord, parseJson, rawTextOf } from '../../../shared/jsonValues';
 import type { ModelTraceItem } from '../../../shared/records/runEvent';
+import { trimmedLines } from '../../../shared/textLikeness';
 import { keepRemoved } from '../../projects/keptForUndo';
 import { isBookContainer } from '../../projects/stateRoots';
 import type { ReasoningHooks } from '../../relay/localAiBridge';
@@ -27,8 +28,6 @@ const MERE_NOTICE = /^(?:Heads up: Long threads|This session was recorded with m
 const GOES_ON = /\b(?:setsid|start-process|popen)\b/i;
 
 const tail = (text: string) => text.slice(-MAX_OUTPUT);
-
-const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
 function describeTool(item: ToolItem): { readonly name: string; readonly summary: string } {
   switch (item.type) {
@@ -116,12 +115,14 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const named = await existingProjectReadPaths(readCommandPaths(command), project.folderPath);
     const found = await snapshotFiles(project, [...new Set([...named, ...toldUnseen])]);
     // Many ask for a number before each line.
-    const shown = new Set(linesOf(answer).flatMap((line) => [line, line.replace(/^\d+[\t:]/, '')]));
+    const shown = new Set(
+      trimmedLines(answer).flatMap((line) => [line, line.replace(/^\d+[\t:]/, '')]),
+    );
     const unread = unreadBy(project.id, root);
     const whole = [...found].flatMap(([path, digest]) => {
       if (!digest?.text?.length) return [];
       const { hash, text } = digest;
-      const lines = unshown.get(hash) ?? linesOf(Buffer.from(text).toString()).filter(Boolean);
+      const lines = unshown.get(hash) ?? trimmedLines(Buffer.from(text).toString()).filter(Boolean);
       const rest = lines.filter((line) => !shown.has(line));
       if (rest.length === 0) return { path, hash, text };
       unshown.set(hash, rest);

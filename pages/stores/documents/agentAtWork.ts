@@ -1,5 +1,6 @@
 import { joinTexts } from '../../../shared/joinTexts';
 import type { ProjectFileContent } from '../../../shared/records/file';
+import { trimmedLines } from '../../../shared/textLikeness';
 import { bridge } from '../../bridge/bridge';
 
 /** What the author wrote, and the text that it began with. */
@@ -92,7 +93,7 @@ export const pathsSavedMeanwhile = (projectId: string): readonly string[] => [
   ...(watches.get(projectId)?.saves.keys() ?? []),
 ];
 
-const linesOf = (text: string) => new Set(text.split('\n').map((line) => line.trim()));
+const linesOf = (text: string) => new Set(trimmedLines(text));
 
 /**
  * What the author saved of a document while the agent worked, if its present text lacks a line of it, or has one again
