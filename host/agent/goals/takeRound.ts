@@ -74,11 +74,11 @@ export async function takeRound(
   } catch (error) {
     const { reason } = describeFailure(run.project, error);
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
-    const isCutOff = isCut(run, error);
-    if (!isSilence(error) && !isCutOff && !isRefused) throw error;
+    const isBroken = isCut(run, error);
+    if (!isSilence(error) && !isBroken && !isRefused) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     // Three rounds in a row that come to nothing end a goal.
-    if (isCutOff) {
+    if (isBroken) {
       const message = `模型服务中断了这一轮，先等 ${minutesToWait(idleRounds)} 分钟。`;
       await run.record({ type: 'warning', message });
       await waitOutBreak(run, idleRounds);

@@ -90,9 +90,8 @@ const MOST_BREAKS = 3;
 
 /**
  * Takes a turn that may be refused in the middle of its work. Its thread holds all that it has done, and it
- * goes on from there, unless its author looks on and can say so. To a helper nobody can, and nobody sits beside a book
- * that is taken apart for an hour: these also go on after an answer that broke off, since all that was read would be
- * read, and paid for, again.
+ * goes on from there, unless its author looks on and can say so. Nobody looks on where a helper works or a book is taken
+ * apart: these go on also after an answer that broke off, or all would be read, and paid for, again.
  */
 async function workOn(
   run: AgentRun,
