@@ -38,8 +38,8 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
   >();
   /** Where anybody else has written since it last read the whole document. */
   const changed = new Set<string>();
+  /** All that it has said in its calls, and what it says in those of its present step. */
   let said = '';
-  /** The same of its present step. */
   let saying = '';
 
   return {
@@ -55,8 +55,8 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     /** It has looked at a part of the document: these lines alone it has not seen. */
     onShown(path: string, rest: readonly string[]): void {
       const unseen = new Set(linesOf(rest.join('\n')));
-      const lines = [...(unread.get(path) ?? [])].filter((line) => unseen.has(line));
-      if (unread.has(path)) unread.set(path, new Set(lines));
+      const lines = unread.get(path);
+      if (lines) unread.set(path, new Set([...lines].filter((line) => unseen.has(line))));
     },
     onRead(path: string): void {
       unread.set(path, new Set());

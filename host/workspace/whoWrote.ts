@@ -153,13 +153,13 @@ async function noteFound(project: ProjectRecord, paths: readonly string[]): Prom
   const { id, folderPath } = project;
   const found = [...(await snapshotFiles(project, paths))];
   for (const [path, digest] of found) {
-    const beside = () =>
-      found.flatMap(([other, text]) => (text && other !== path ? textOf(text) : []));
     // What cannot be read is nobody's news.
     if (!digest) continue;
     const isLong = !digest.text && digest.size <= MOST_BYTES && isEditableTextPath(path);
     const read = () => readIfPresent(join(folderPath, path));
     const text = isLong ? await unlessSilent(folderPath, read).catch(() => undefined) : undefined;
+    const beside = () =>
+      found.flatMap(([other, left]) => (left && other !== path ? textOf(left) : []));
     note(id, path, digestOf(text) ?? digest, undefined, beside);
   }
 }
