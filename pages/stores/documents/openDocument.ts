@@ -123,9 +123,9 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // What was saved may belong to another text than the one that shows: then its author is asked.
   const startedFrom = left ? joinTexts(left.text, left.startedFrom, content) : content;
   const isOwn = isUnsaved || left !== undefined;
-  const joined =
-    startedFrom === undefined ? startedFrom : joinTexts(startedFrom, shown, file.content);
-  const text = isOwn ? joined : file.content;
+  const join = () =>
+    startedFrom === undefined ? undefined : joinTexts(startedFrom, shown, file.content);
+  const text = isOwn ? join() : file.content;
   // What an agent writes is taken back below its answer, and is no step of the author's.
   const isJoined = isOwn || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
