@@ -35,11 +35,11 @@ export async function changesOfKilledRun(
   await recallRunWindows(project);
   const { known, since } = await changesSinceKilled(project, place);
   const found = eventOf(
-    attributeProjectFileChanges([...known, ...since], (change) => {
-      const told = whoWrote(project, runId, change.path);
+    attributeProjectFileChanges([...known, ...since], (change) => ({
+      ...whoWrote(project, runId, change.path),
       // That may as well be its author's, from another computer.
-      return since.includes(change) ? { ...told, isOwn: false } : told;
-    }),
+      ...(since.includes(change) && { isOwn: false }),
+    })),
   );
   if (told.length > 0 || !found) return told;
   const event = { ...found, at: new Date().toISOString() };
