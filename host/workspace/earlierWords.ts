@@ -47,18 +47,14 @@ export async function followEarlierWords(
   const paths = new Set(unseen.map(({ path }) => path));
   const told = textsTold(runs, paths);
   const now = await snapshotFiles(project, [...paths]);
-  for (const { path, known = new Set<string>() } of unseen) {
-    const bytes = now.get(path)?.text;
+  for (const { path, known = [] } of unseen) {
+    const text = Buffer.from(now.get(path)?.text ?? '').toString();
+    if (!text) continue;
     const versions = await Promise.all(
-      [...known].map(async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
+      Array.from(known, async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
     );
-    const text = bytes && Buffer.from(bytes).toString();
-    const before =
-      text &&
-      nearestTo(
-        text,
-        versions.flatMap((version) => version?.toString() ?? []),
-      );
-    if (text && before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);
+    const texts = versions.flatMap((version) => version?.toString() ?? []);
+    const before = nearestTo(text, texts);
+    if (before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);
   }
 }

@@ -66,15 +66,15 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     },
     /**
      * Since its last answer, its author has gone on from a text that it knows. What they have deleted there, they may ask
-     * it for; and what they `quote`, it has read.
+     * it for; and what their `request` quotes, it has read.
      */
-    onWrittenBefore(path: string, known: string, text: string, quote: string): void {
+    onWrittenBefore(path: string, known: string, text: string, request: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
       const lines = new Set(linesOf(known));
       const quoted = changedSentences(known, text)
         .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
-        .filter((words) => words && quote.includes(words));
+        .filter((words) => words && request.includes(words));
       const isKnown = (line: string) =>
         lines.has(line) || quoted.some((words) => line.includes(words));
       const own = linesOf(text).filter((line) => !isKnown(line));
