@@ -231,5 +231,5 @@ async function isAgentAtWork(projectId: string): Promise<boolean> {
 export async function offerLeftWords(projectId: string): Promise<void> {
   // Whoever follows it looks once it is over.
   if (await isAgentAtWork(projectId).catch(() => false)) return;
-  await whileAgentWorks(projectId, () => recallSaves(projectId));
+  await whileAgentWorks(projectId, async () => {});
 }
