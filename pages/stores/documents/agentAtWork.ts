@@ -36,6 +36,13 @@ export function agentBegins(projectId: string): () => void {
 
 export const hasAgent = (projectId: string): boolean => watches.has(projectId);
 
+/** All runs that the host carries out now, also those that another page or a rule has begun. */
+export async function runsAtWork() {
+  const { messages, scheduled = [] } = await bridge.conversationQueueCommand({ type: 'list' });
+  const running = messages.flatMap(({ status, input }) => (status === 'running' ? input : []));
+  return [...running, ...scheduled];
+}
+
 /** Takes up what was saved before this agent began, or beside one whose end a crash has hidden. */
 export async function recallSaves(projectId: string): Promise<void> {
   const { saves, settled } = watches.get(projectId) ?? {};

@@ -11,6 +11,7 @@ import { forgetDraftOf } from '../messages/sentDraft';
 import { type Answering, keepAnswering, recallAnswering, useAnswerStore } from '../questionAnswers';
 import { useQueuedEdits } from '../queuedEdits';
 import { unsentIn, useWorkspaceStore } from '../workspaceStore';
+import { runsAtWork } from './agentAtWork';
 
 type Words = Pick<KeptDraft, 'text' | 'references'>;
 
@@ -95,11 +96,8 @@ export async function keepComposers(): Promise<void> {
 
 /** The conversations in which a run goes on that may still wait for answers. */
 async function conversationsAtWork(): Promise<ReadonlySet<string>> {
-  const { messages, scheduled = [] } = await bridge.conversationQueueCommand({ type: 'list' });
-  const running = messages.flatMap(({ status, input }) => (status === 'running' ? input : []));
-  return new Set(
-    [...running, ...scheduled].map((run) => conversationKey(run.projectId, run.conversationId)),
-  );
+  const runs = await runsAtWork();
+  return new Set(runs.map((run) => conversationKey(run.projectId, run.conversationId)));
 }
 
 async function recallAnswers(projectId: string): Promise<void> {

@@ -13,6 +13,7 @@ import {
   overwrittenWords,
   pathsSavedMeanwhile,
   recallSaves,
+  runsAtWork,
   withoutOwn,
 } from './agentAtWork';
 import { begunIn, forgetDraft, keepDraft, keptDraft, keptDrafts } from './keptDrafts';
@@ -221,15 +222,10 @@ export const untilAgentEnds = (projectId: string, over: Promise<unknown>): Promi
     return over;
   });
 
-async function isAgentAtWork(projectId: string): Promise<boolean> {
-  const { messages, scheduled = [] } = await bridge.conversationQueueCommand({ type: 'list' });
-  const begun = messages.filter(({ status }) => status === 'running').map(({ input }) => input);
-  return [...begun, ...scheduled].some((run) => run.projectId === projectId);
-}
-
 /** Offers back what an agent wrote over whose end a crash has hidden. */
 export async function offerLeftWords(projectId: string): Promise<void> {
+  const runs = await runsAtWork().catch(() => []);
   // Whoever follows it looks once it is over.
-  if (await isAgentAtWork(projectId).catch(() => false)) return;
+  if (runs.some((run) => run.projectId === projectId)) return;
   await whileAgentWorks(projectId, async () => {});
 }
