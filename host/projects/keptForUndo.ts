@@ -9,8 +9,9 @@ import { projectStateRoot } from './stateRoots';
 /** Folders of this name hold whole documents of the author's, which are no records to be handed on. */
 export const COPIES = 'copies';
 
-// The record of a run holds its texts, but no long ones and nothing that is no text. What a run
-// wrote over, or an undo took away, lies here under its digest, so that it can be put back; and what an agent has read.
+// The record of a run holds its texts, but no long ones and nothing that is no text. What a run wrote over, or an undo
+// took away, lies here under its digest, so that it can be put back. So does what an agent has read: what its author has
+// added since shows beside that.
 export const placeOfRemoved = (projectId: string, hash: string): string =>
   join(projectStateRoot(projectId), COPIES, requirePathSegment(hash));
 
