@@ -297,9 +297,10 @@ describe('a skill that the agent writes', () => {
     // As macOS does in whatever is opened.
     await writeFile(join(path, '.DS_Store'), '');
     expect((await stage('别的')).editedIds).toEqual([]);
-    await symlink('/tmp', join(path, '资料'));
+    // What no package may hold.
+    await writeFile(join(path, '.env'), '');
     expect((await stage('别的')).editedIds).toEqual([id]);
-    await rm(join(path, '资料'));
+    await rm(join(path, '.env'));
     await writeFile(join(path, 'SKILL.md'), '一，在文件夹里改过');
     const { editedIds } = await readUserSkillPreview((await finish('2', '二'))?.token ?? '');
     expect(editedIds).toEqual([id]);
