@@ -9,7 +9,7 @@ import { startEditorPage } from '../e2e/editor/editorPage';
 import { withNamedReferences } from '../pages/files/editor/shortReferences';
 import { editableText } from '../pages/files/editor/sourceForm';
 import { indentedParagraphs } from '../pages/reading/document/indentedParagraphs';
-import { changeBetween } from '../shared/joinTexts';
+import { changeBetween } from '../shared/lineDiff';
 import { type Action, editDocument } from './editDocument';
 import type { Figure } from './index';
 

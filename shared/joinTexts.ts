@@ -1,4 +1,5 @@
 import { diffPatch } from 'node-diff3';
+import { changeBetween } from './lineDiff';
 import { TELLING_LENGTH } from './textLikeness';
 
 /*
@@ -36,20 +37,6 @@ function isReworded(old = '', now = ''): boolean {
   const [before, after] = [pairsIn(old.trim()), pairsIn(now.trim())];
   const shared = [...before].filter((pair) => after.has(pair)).length;
   return shared > 0 && shared * 4 >= Math.min(before.size, after.size);
-}
-
-/** How much two texts have in common before and behind the place where they differ. */
-export function changeBetween(
-  old: string | readonly string[],
-  text: string | readonly string[],
-  isSame = (one?: string, other?: string) => one === other,
-) {
-  const shorter = Math.min(old.length, text.length);
-  let head = 0;
-  while (head < shorter && isSame(old[head], text[head])) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && isSame(old.at(-1 - tail), text.at(-1 - tail))) tail += 1;
-  return { head, tail };
 }
 
 /** What has become of a sentence. */

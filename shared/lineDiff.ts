@@ -94,6 +94,20 @@ function diffByAnchors(
   return [...rows, ...upTo(oldLines.length, newLines.length)];
 }
 
+/** How much two texts have in common before and behind the place where they differ. */
+export function changeBetween(
+  old: string | readonly string[],
+  text: string | readonly string[],
+  isSame = (one?: string, other?: string) => one === other,
+) {
+  const shorter = Math.min(old.length, text.length);
+  let head = 0;
+  while (head < shorter && isSame(old[head], text[head])) head += 1;
+  let tail = 0;
+  while (tail < shorter - head && isSame(old.at(-1 - tail), text.at(-1 - tail))) tail += 1;
+  return { head, tail };
+}
+
 /**
  * The lines that both texts share, as the longest common sequence, and what stands between. Head and tail that
  * agree are matched first, which keeps it quick.
@@ -104,11 +118,7 @@ export function diffLines(
   oldOffset = 0,
   newOffset = 0,
 ): DiffLine[] {
-  const shorter = Math.min(oldLines.length, newLines.length);
-  let head = 0;
-  while (head < shorter && oldLines[head] === newLines[head]) head += 1;
-  let tail = 0;
-  while (tail < shorter - head && oldLines.at(-1 - tail) === newLines.at(-1 - tail)) tail += 1;
+  const { head, tail } = changeBetween(oldLines, newLines);
   const oldTail = oldLines.length - tail;
   const newTail = newLines.length - tail;
   return [

@@ -1,5 +1,6 @@
 import { ChangeSet, type ChangeSpec, Text } from '@codemirror/state';
-import { changeBetween, changedSentences } from '../../shared/joinTexts';
+import { changedSentences } from '../../shared/joinTexts';
+import { changeBetween } from '../../shared/lineDiff';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { editableText } from './editor/sourceForm';
 

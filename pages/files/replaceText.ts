@@ -1,5 +1,6 @@
 import { ChangeSet } from '@codemirror/state';
-import { changeBetween, changedSentences } from '../../shared/joinTexts';
+import { changedSentences } from '../../shared/joinTexts';
+import { changeBetween } from '../../shared/lineDiff';
 import { measureTextareaCaret } from './selection/textareaCaret';
 
 /** Writes another text over an area's, where the two differ. The caret stands behind that. */
