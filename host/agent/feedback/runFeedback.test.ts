@@ -57,6 +57,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
       outputSummary: '{"stderr":"雾很大","exitCode":1}',
     },
     { type: 'tool', at, name: 'host-subagent.completed', outputSummary: '雾很大' },
+    { type: 'warning', at, message: '验收脚本校验不通过：雾很大' },
     { type: 'read', at, paths: ['第一章.md'] },
     {
       type: 'model-trace',
@@ -75,7 +76,7 @@ test('the last three turns go along, and of what the agent did only its steps', 
   const failed: ConversationMessage = { ...message('assistant', '失败了', 'r'), failure };
   const report = buildReport({ runId: 'r', conversationId: 'c' }, [asked, failed], events, []);
   expect(JSON.stringify(report)).not.toMatch(/雾很大|第一章/);
-  expect(report.events).toHaveLength(4);
+  expect(report.events).toHaveLength(5);
 });
 
 let project: ProjectRecord;

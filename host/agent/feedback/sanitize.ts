@@ -74,7 +74,8 @@ export function createSanitizer(localRoots: readonly string[]) {
         return [{ type, at, message: text(message), ...(detail && { detail: text(detail) }) }];
       }
       case 'warning':
-        return [{ type, at, message: text(given.message) }];
+        // Behind it stands what others have said, such as the script of a goal that has read a chapter.
+        return [{ type, at, message: text(given.message.replace(/：.*/s, '')) }];
       case 'tool':
         return [{ type, at, name: given.name }];
       case 'model-trace': {
