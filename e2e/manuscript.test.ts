@@ -24,17 +24,26 @@ const saved = (text: string, path = CHAPTER) =>
 const button = (name: string) => workbench.page.getByRole('button', { name, exact: true });
 const chip = (text: string) => workbench.page.locator('.file-chip', { hasText: text });
 
+const isPressed = (place: Locator) =>
+  place.click({ timeout: 2000 }).then(
+    () => true,
+    () => false,
+  );
+
 async function open(path: string) {
   const { page } = workbench;
   const expand = page.getByRole('button', { name: '展开右侧面板' });
   if (await expand.isVisible()) await expand.click();
-  const show = button('显示文件列表');
-  // The list may come by itself before the press.
-  if (await show.isVisible()) await show.click({ timeout: 5000 }).catch(() => {});
   const row = (title: string) => page.locator(`.tree-row[title="${title}"]`);
-  await row('正文').waitFor();
-  if ((await row('正文').getAttribute('aria-expanded')) === 'false') await row('正文').click();
-  await row(path).click();
+  const closed = page.locator('.tree-row[title="正文"][aria-expanded="false"]');
+  // The list and its folder may come by themselves, and a press at that moment takes them away again.
+  await until(`the press on ${path}`, async () => {
+    if ((await row(path).isVisible()) && (await isPressed(row(path)))) return true;
+    for (const way of [button('显示文件列表'), closed]) {
+      if (await way.isVisible()) await isPressed(way);
+    }
+    return false;
+  });
   await page.locator('.crumbs b', { hasText: path }).waitFor();
 }
 
@@ -318,6 +327,8 @@ test('a phrase that is dragged moves within its chapter, and is copied into the 
   const line = page.locator('.ProseMirror p').first();
   const message = page.getByRole('textbox', { name: '任务指令' });
   const dragTo = async (place: Locator) => {
+    // The editor hears of a selection a moment after it was made.
+    await page.evaluate(() => new Promise(requestAnimationFrame));
     const from = await page.evaluate(() =>
       getSelection()?.getRangeAt(0).getBoundingClientRect().toJSON(),
     );
