@@ -1,3 +1,5 @@
+import { joinTexts } from '../../shared/joinTexts';
+import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
 import type { RunEvent } from '../../shared/records/runEvent';
 import { trimmedLines } from '../../shared/textLikeness';
@@ -13,11 +15,10 @@ import { unreadBy } from './whoWrote';
  * its author has gone on in it since its last answer. So these words are followed as if they were saved beside it.
  */
 
-/** What the records tell of some files, by the digests. */
-function textsTold(runs: readonly (readonly RunEvent[])[], paths: ReadonlySet<string>) {
+/** The texts before and after some changes, by their digests. */
+function textsTold(changes: readonly ProjectFileChange[]) {
   const told = new Map<string | undefined, string | undefined>();
-  for (const change of ownChangesIn(runs.flat())) {
-    if (!paths.has(change.path)) continue;
+  for (const change of changes) {
     told.set(change.nextHash, change.nextContent).set(hashBefore(change), textBefore(change));
   }
   return told;
@@ -45,7 +46,8 @@ export async function followEarlierWords(
   request: string,
 ): Promise<void> {
   const paths = new Set(unseen.map(({ path }) => path));
-  const told = textsTold(runs, paths);
+  const changes = ownChangesIn(runs.flat()).filter(({ path }) => paths.has(path));
+  const told = textsTold(changes);
   const now = await snapshotFiles(project, [...paths]);
   for (const { path, known = [] } of unseen) {
     const text = Buffer.from(now.get(path)?.text ?? '').toString();
@@ -54,6 +56,13 @@ export async function followEarlierWords(
       Array.from(known, async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
     );
     const texts = versions.flatMap((version) => version?.toString() ?? []);
+    // What it has put among words that it had not read, it knows as well.
+    for (const change of changes.filter((one) => one.path === path)) {
+      const [found, left] = [textBefore(change), change.nextContent];
+      const seen = found && nearestTo(found, texts);
+      const known = seen && left && joinTexts(found, seen, left);
+      if (known) texts.push(known);
+    }
     const before = nearestTo(text, texts);
     if (before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);
   }

@@ -321,15 +321,16 @@ describe('a run that ends well', () => {
   });
 
   const fog = '雾从河心起来。\n\n船来了。\n\n灯灭了。';
-  test.each([
+  test.each<[string, string, string, boolean, string?]>([
     ['writes the chapter from memory', '改改结尾', fog.replace('灭', '还亮着'), true],
+    ['does so after it has gone on', '换个写法', `${fog}\n\n桥断了。`, true, '\n\n天亮了。'],
     ['takes it out of what stands there', '删掉我加的那句', "sed -i 's/她.*头。//'", false],
     ['writes the chapter without it', '删掉「她没有回头」', fog, false],
     ['moves the chapter', '换个名字', '', false],
     ['writes another chapter', '整章重写', '雾里有人。\n\n桥断了。\n\n天亮。', false],
   ])(
     'knows of an agent that %s, asked 「%s」, whether it has missed what its author had added',
-    async (_how, request, cmd, isMissed) => {
+    async (_how, request, cmd, isMissed, more = '') => {
       const path = `正文/${cmd.length}.md`;
       const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
       const call = (input: string) => ({
@@ -345,22 +346,26 @@ describe('a run that ends well', () => {
         await step(turn);
         return '好了。';
       };
-      const own = fog.replace('船来了。', '船来了。她没有回头。');
+      const own = fog.replace('船来了。', '船来了。她没有回头。') + more;
       await write(path, fog);
       await start('看看这一章');
-      await write(path, own);
+      await write(path, own.replace(more, ''));
+      step = (turn) => writeByCommand(turn, path, own);
+      if (more) await start('再写一段');
       step = async (turn) => {
         await listen.mock.lastCall?.[1].onCalls?.([call(cmd)]);
         if (cmd) await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
         else await rm(join(project.folderPath, path));
         await listen.mock.lastCall?.[1].onAsked?.();
-        const told = isMissed ? { lacksSaved: true, writtenFrom: fog } : { lacksSaved: false };
+        const told = isMissed
+          ? { lacksSaved: true, writtenFrom: fog + more }
+          : { lacksSaved: false };
         const found = readProjectFile(project.id, path);
         if (cmd) expect(await found).toMatchObject(told);
         else await expect(found).rejects.toThrow('找不到文件');
       };
       await start(request);
-      const kept = isMissed ? [{ name: path, startedFrom: fog, text: own }] : [];
+      const kept = isMissed ? [{ name: path, startedFrom: fog + more, text: own }] : [];
       expect(await draftHandlers.readDrafts(project.id, 'saved')).toMatchObject(kept);
       await draftHandlers.forgetDraft(project.id, 'saved', path);
     },
