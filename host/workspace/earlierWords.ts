@@ -15,6 +15,9 @@ import { unreadBy } from './whoWrote';
  * its author has gone on in it since its last answer. So these words are followed as if they were saved beside it.
  */
 
+/** An author goes on from one of the last texts. In a month of answers, a novel may have had hundreds. */
+const LAST = 6;
+
 /** The texts before and after some changes, by their digests. */
 function textsTold(changes: readonly ProjectFileChange[]) {
   const told = new Map<string | undefined, string | undefined>();
@@ -33,10 +36,12 @@ function distance(one: string, other: string): number {
 
 /** The text from which its author has gone on: of those that the agent knows, the nearest, the last of equal ones. */
 const nearestTo = (text: string, versions: readonly string[]): string | undefined =>
-  versions
-    .toReversed()
-    .map((version) => ({ version, far: distance(version, text) }))
-    .sort((a, b) => a.far - b.far)[0]?.version;
+  versions.includes(text)
+    ? text
+    : versions
+        .toReversed()
+        .map((version) => ({ version, far: distance(version, text) }))
+        .sort((a, b) => a.far - b.far)[0]?.version;
 
 export async function followEarlierWords(
   project: ProjectRecord,
@@ -46,22 +51,26 @@ export async function followEarlierWords(
   request: string,
 ): Promise<void> {
   const paths = new Set(unseen.map(({ path }) => path));
-  const changes = ownChangesIn(runs.flat()).filter(({ path }) => paths.has(path));
-  const told = textsTold(changes);
+  const changes = ownChangesIn(runs.flat());
   const now = await snapshotFiles(project, [...paths]);
   for (const { path, known = [] } of unseen) {
     const text = Buffer.from(now.get(path)?.text ?? '').toString();
     if (!text) continue;
+    const recent = changes.filter((change) => change.path === path).slice(-LAST);
+    const told = textsTold(recent);
     const versions = await Promise.all(
-      Array.from(known, async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
+      [...known]
+        .slice(-LAST)
+        .map(async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
     );
     const texts = versions.flatMap((version) => version?.toString() ?? []);
     // What it has put among words that it had not read, it knows as well.
-    for (const change of changes.filter((one) => one.path === path)) {
+    for (const change of recent) {
       const [found, left] = [textBefore(change), change.nextContent];
-      const seen = found && nearestTo(found, texts);
-      const known = seen && left && joinTexts(found, seen, left);
-      if (known) texts.push(known);
+      if (!found || !left || texts.includes(left)) continue;
+      const seen = nearestTo(found, texts);
+      const joined = seen && joinTexts(found, seen, left);
+      if (joined) texts.push(joined);
     }
     const before = nearestTo(text, texts);
     if (before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);

@@ -138,8 +138,8 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
         !now.slice(1).some((line) => older.has(line)) &&
         joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
       // Whoever moves a document, or goes by its text as it is now, takes out on purpose what stood there before it began.
-      const isSaid = now.length > 0 && now.every((line) => said.includes(line));
-      const isFromMemory = before !== undefined && isOwn && isSaid && !isOther();
+      const isSaid = () => now.length > 0 && now.every((line) => said.includes(line));
+      const isFromMemory = before !== undefined && isOwn && isSaid() && !isOther();
       const isMissed = (line: string) => lines.has(line) && (isFromMemory || !before?.has(line));
       const still = new Set(lines);
       const changes = diffIndices(texts.at(-1) ?? [], now);
