@@ -18,26 +18,33 @@ const signsIn = (lines: readonly string[]): number => lines.join('').match(/\p{P
 /** Whether an agent has left out words unread, if possible with the saved text as it is without these. */
 export type LeftOut = boolean | string;
 
+/** What an agent knows of a document that is saved beside it, and what not. */
+interface Known {
+  /** The lines that it has not read. */
+  unread?: ReadonlySet<string>;
+  /** Those that were added before it began, which it may have been asked to take out. */
+  earlier?: Set<string>;
+  /** The lines that were deleted since it has last read all. From an older reading, they come back. */
+  deleted?: ReadonlySet<string>;
+  /** It has read all since the last save. */
+  isRead?: boolean;
+  /** Anybody else has written there since it has last read all. */
+  isChanged?: boolean;
+  /** The last saved text, with and without what it has not read, and the lines that its author has added. */
+  saved?: { readonly text: string; readonly asRead?: string; readonly own: readonly string[] };
+}
+
 /**
  * Follows what an agent has not read of the documents that are saved beside it, and tells in `leftOut` whether it has
  * left out words there unread.
  */
 export function followUnread(leftOut: Map<string, LeftOut>) {
-  /** By the documents, their lines. */
-  const unread = new Map<string, ReadonlySet<string>>();
-  /** Those that were added before it began, which it may have been asked to take out. */
-  const earlier = new Map<string, Set<string>>();
-  /** The lines that were deleted there. From an older reading, they come back. */
-  const deleted = new Map<string, ReadonlySet<string>>();
-  /** Those that it has read as a whole since they were last saved. */
-  const read = new Set<string>();
-  /** The last saved text of each, with and without what it has not read, and the lines that its author has added. */
-  const saved = new Map<
-    string,
-    { readonly text: string; readonly asRead?: string; readonly own: readonly string[] }
-  >();
-  /** Where anybody else has written since it last read the whole document. */
-  const changed = new Set<string>();
+  const documents = new Map<string, Known>();
+  const at = (path: string): Known => {
+    const known = documents.get(path) ?? {};
+    documents.set(path, known);
+    return known;
+  };
   /** All that it has said in its calls, and what it says in those of its present step. */
   let said = '';
   let saying = '';
@@ -48,61 +55,58 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       said += text;
       saying = text;
       // What it takes out by name, it knows.
-      for (const [path, lines] of unread) {
-        unread.set(path, new Set([...lines].filter((line) => !text.includes(line))));
+      for (const known of documents.values()) {
+        known.unread &&= new Set([...known.unread].filter((line) => !text.includes(line)));
       }
     },
     /** It has looked at a part of the document: these lines alone it has not seen. */
     onShown(path: string, rest: readonly string[]): void {
       const unseen = new Set(linesOf(rest.join('\n')));
-      const lines = unread.get(path);
-      if (lines) unread.set(path, new Set([...lines].filter((line) => unseen.has(line))));
+      const known = at(path);
+      known.unread &&= new Set([...known.unread].filter((line) => unseen.has(line)));
     },
     onRead(path: string): void {
-      unread.set(path, new Set());
-      deleted.delete(path);
-      read.add(path);
-      changed.delete(path);
+      const nothing = { unread: new Set<string>(), deleted: undefined };
+      Object.assign(at(path), nothing, { isRead: true, isChanged: false });
     },
     /**
      * Since its last answer, its author has gone on from a text that it knows. What they have deleted there, they may ask
      * it for; and what their `request` quotes, it has read.
      */
-    onWrittenBefore(path: string, known: string, text: string, request: string): void {
+    onWrittenBefore(path: string, before: string, text: string, request: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
-      const lines = new Set(linesOf(known));
-      const quoted = changedSentences(known, text)
+      const lines = new Set(linesOf(before));
+      const quoted = changedSentences(before, text)
         .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
         .filter((words) => words && request.includes(words));
       const isKnown = (line: string) =>
         lines.has(line) || quoted.some((words) => line.includes(words));
       const own = linesOf(text).filter((line) => !isKnown(line));
-      unread.set(path, new Set(own));
-      earlier.set(path, new Set(own));
-      deleted.set(path, new Set());
-      saved.set(path, { text, asRead: known, own });
+      const words = { unread: new Set(own), earlier: new Set(own), deleted: new Set<string>() };
+      Object.assign(at(path), words, { saved: { text, asRead: before, own } });
       leftOut.set(path, false);
     },
     /** What was saved there last, and the text that it began with for the agent. */
-    savedWords: (path: string) => saved.get(path),
-    onOthers: (path: string): void => void changed.add(path),
-    isPartlyUnseen: (path: string): boolean => changed.has(path),
+    savedWords: (path: string) => documents.get(path)?.saved,
+    onOthers: (path: string): void => void Object.assign(at(path), { isChanged: true }),
+    isPartlyUnseen: (path: string): boolean => documents.get(path)?.isChanged === true,
     onSaved(path: string, found: string, left: string): void {
-      const lines = unread.get(path);
-      const last = saved.get(path);
+      const known = at(path);
+      const { unread, deleted, isRead, saved: last } = known;
       const withoutUnread = () => last?.asRead && joinTexts(last.text, last.asRead, found);
-      const asRead = read.delete(path) ? found : withoutUnread();
+      const asRead = isRead ? found : withoutUnread();
       const before = linesOf(found);
       const isAdded = (line: string) => !before.includes(line) || last?.own.includes(line);
-      saved.set(path, { text: left, asRead, own: linesOf(left).filter(isAdded) });
+      known.isRead = false;
+      known.saved = { text: left, asRead, own: linesOf(left).filter(isAdded) };
       // What it has not read at all it may remember from long ago.
-      const known = new Set(lines && linesOf(found).filter((line) => !lines.has(line)));
-      unread.set(path, new Set(linesOf(left).filter((line) => !known.has(line))));
+      const seen = new Set(unread && before.filter((line) => !unread.has(line)));
+      known.unread = new Set(linesOf(left).filter((line) => !seen.has(line)));
       const [now, text] = [new Set(linesOf(left)), unmarked(left)];
       // One that has only grown is still there, and an agent may put something behind what it knows of it.
       const isGone = (line: string) => !now.has(line) && !text.includes(line);
-      deleted.set(path, new Set([...(deleted.get(path) ?? []), ...before].filter(isGone)));
+      known.deleted = new Set([...(deleted ?? []), ...before].filter(isGone));
       // An editor saves only over what it has read: of what was left out by then, its author knows.
       leftOut.set(path, false);
     },
@@ -116,45 +120,45 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       isOwn: boolean,
       beside: () => readonly string[] = () => [],
     ): void {
-      const [lines, gone] = [unread.get(path), deleted.get(path)];
-      if (!lines || !gone || lines.size + gone.size === 0) return;
+      const known = at(path);
+      const { unread, deleted, earlier, saved } = known;
+      if (!unread || !deleted || unread.size + deleted.size === 0) return;
       const whole = allTexts();
       const texts = whole.map(linesOf);
       const now = texts.pop() ?? [];
       // A command may divide a chapter or give it another number: its author's words go along. Who writes it anew says it.
-      const missing = saved.get(path)?.own.filter((line) => !now.includes(line)) ?? [];
+      const missing = saved?.own.filter((line) => !now.includes(line)) ?? [];
       if (isOwn && missing.length > 0 && !now.every((line) => saying.includes(line))) {
         const there = new Set(beside().flatMap(linesOf));
         if (missing.every((line) => there.has(line))) return;
       }
-      const tellLeftOut = () => leftOut.set(path, saved.get(path)?.asRead ?? true);
-      if (isOwn && now.some((line) => gone.has(line))) tellLeftOut();
+      const tellLeftOut = () => leftOut.set(path, saved?.asRead ?? true);
+      if (isOwn && now.some((line) => deleted.has(line))) tellLeftOut();
       const older = new Set(texts.flat());
       const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
-      const before = earlier.get(path);
-      const { asRead = '', text = '' } = saved.get(path) ?? {};
+      const { asRead = '', text = '' } = saved ?? {};
       // A chapter may be written anew altogether: then none of its old words have a place.
       const isOther = () =>
         !now.slice(1).some((line) => older.has(line)) &&
         joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
       // Whoever moves a document, or goes by its text as it is now, takes out on purpose what stood there before it began.
       const isSaid = () => now.length > 0 && now.every((line) => said.includes(line));
-      const isFromMemory = before !== undefined && isOwn && isSaid() && !isOther();
-      const isMissed = (line: string) => lines.has(line) && (isFromMemory || !before?.has(line));
-      const still = new Set(lines);
+      const isFromMemory = earlier !== undefined && isOwn && isSaid() && !isOther();
+      const isMissed = (line: string) => unread.has(line) && (isFromMemory || !earlier?.has(line));
+      const still = new Set(unread);
       const changes = diffIndices(texts.at(-1) ?? [], now);
       for (const { buffer1Content: were, buffer2Content: are } of changes) {
-        if (!were.some((line) => lines.has(line))) continue;
+        if (!were.some((line) => unread.has(line))) continue;
         // Another name leaves all signs between the words. A command that was given an older copy lacks some.
         const isLost = !are.some(isMade) || signsIn(are) < signsIn(were);
         if (isLost && were.some(isMissed)) tellLeftOut();
-        const isEarlier = were.some((line) => before?.has(line));
+        const isEarlier = were.some((line) => earlier?.has(line));
         for (const line of are) {
           still.add(line);
-          if (isEarlier) before?.add(line);
+          if (isEarlier) earlier?.add(line);
         }
       }
-      unread.set(path, new Set(now.filter((line) => still.has(line))));
+      known.unread = new Set(now.filter((line) => still.has(line)));
     },
   };
 }
