@@ -154,6 +154,16 @@ test('a long table stays in sight while one of its rows is taken out', async () 
   expect(await text()).toBe(source.replace('| 60 | 雨夜渡口 |\n', ''));
 });
 
+test('a column of numbers leaves its room to the sentences beside it', async () => {
+  const words = '珠子里滚出一张借据，太后推门进来。'.repeat(9);
+  await open(`| 镜 | 秒 | 画面 | 台词 |\n| - | - | - | - |\n| 1 | 3 | ${words} | 谁敢？ |\n`);
+  const cells = await page.locator('.ProseMirror td').all();
+  const boxes = await Promise.all(cells.map((cell) => cell.boundingBox()));
+  const [shot = 0, seconds = 0, , said = 0] = boxes.map((box) => box?.width);
+  expect(shot).toBe(seconds);
+  expect(shot).toBeLessThan(said);
+});
+
 test('a new column takes the next words', async () => {
   await open('| 人物 | 年龄 |\n| - | - |\n| 沈渡 | 十九 |\n');
   const cell = page.locator('.ProseMirror td').first();

@@ -17,7 +17,7 @@ import { resolveProjectFileLink } from '../fileLinks';
 import { showLinkedPlace } from '../linkedPlace';
 import { MarkdownText } from '../MarkdownText';
 import { rowClass } from '../rowClass';
-import { WideTable } from '../WideTable';
+import { wideTables } from '../WideTable';
 import { hideActionSigns, showActionSigns, withFirstSign } from './actionSigns';
 import { DocumentImage } from './DocumentImage';
 import style from './DocumentReader.module.css';
@@ -177,6 +177,7 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
       if (!/^https?:/i.test(href)) event.preventDefault();
     };
     return {
+      ...wideTables,
       // A footnote leads back to its link by that link's id.
       a: ({ node: _, href = '', ...link }) => {
         const linked = resolveProjectFileLink(path, href);
@@ -191,7 +192,6 @@ export function DocumentReader({ text, path = '', className, onOpenFile }: Docum
           />
         );
       },
-      table: WideTable,
       img: ({ src, alt }) => (
         <DocumentImage reference={String(src ?? '')} alt={alt ?? ''} documentPath={path} />
       ),

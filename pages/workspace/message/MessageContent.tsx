@@ -7,7 +7,7 @@ import { FileLinksContext } from '../../reading/fileLinksContext';
 import { showLinkedPlace } from '../../reading/linkedPlace';
 import { MarkdownText } from '../../reading/MarkdownText';
 import { rowClass } from '../../reading/rowClass';
-import { WideTable } from '../../reading/WideTable';
+import { wideTables } from '../../reading/WideTable';
 import style from './MessageContent.module.css';
 import { linkFileAliasesPlugin, removeImagesPlugin } from './markdownPlugins';
 import { splitStreamingMarkdown } from './streamingBlocks';
@@ -54,7 +54,7 @@ function ReplyLink({ href = '', id, children }: ComponentProps<'a'>) {
   );
 }
 
-const components: Components = { table: WideTable, a: ReplyLink };
+const components: Components = { ...wideTables, a: ReplyLink };
 /** Pictures stand below the reply once it has come to its end. */
 const streamingComponents: Components = { ...components, img: () => null };
 
