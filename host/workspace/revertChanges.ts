@@ -102,7 +102,7 @@ async function refuse(file: string, change: JoinedChange, content: Buffer | unde
   return isFree ? undefined : `文件已在${since}之后被修改，已跳过。`;
 }
 
-const MOVED_TOGETHER = '它和另一个文件一起移动过，那个文件已被跳过。';
+const MOVED_TOGETHER = '它和另一个文件的内容相互关联，那个文件已被跳过。';
 
 const isSame = (one: Buffer | undefined, other: Buffer | undefined): boolean =>
   one && other ? one.equals(other) : one === other;
