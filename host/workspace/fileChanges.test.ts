@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, rmdir, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { ProjectFileChange } from '../../shared/records/file';
@@ -190,6 +190,25 @@ test('changes go back and forth any number of times', async () => {
       [],
     ]);
   }
+});
+
+test('the folders that a run has made go with its files, and those of the author stay', async () => {
+  await mkdir(at('卷二'));
+  await lay({ '卷一/1.md': '一' });
+  const files = await followProjectFiles(project);
+  await lay({ '卷二/2.md': '二', '卷三/上/3.md': '三', '卷三/下/4.md': '四', '卷一/1.md': null });
+  await rmdir(at('卷一'));
+  const changes = await files.changes();
+  await files.end();
+  const folders = async () =>
+    (await readdir(project.folderPath)).filter((name) => name !== 'README.md');
+  await revertProjectFileChanges(project.id, changes);
+  expect(await folders()).toEqual(['卷一', '卷二']);
+  await applyProjectFileChanges(project.id, changes);
+  expect(await folders()).toEqual(['卷三', '卷二']);
+  await writeFile(at('卷三/我的.md'), '五');
+  await revertProjectFileChanges(project.id, changes);
+  expect(await readdir(at('卷三'))).toEqual(['我的.md']);
 });
 
 test('what the author did after the run is never undone', async () => {

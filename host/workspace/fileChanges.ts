@@ -22,6 +22,7 @@ import {
   readKeptTexts,
   tellLongTexts,
 } from './keptTexts';
+import { followFolders } from './ownFolders';
 import { type ProjectFileSnapshot, snapshotProjectFiles } from './snapshots';
 import { type Authorship, watchWriters, whoWrote } from './whoWrote';
 
@@ -157,7 +158,7 @@ export async function followProjectFiles(
   try {
     // On a full disk the agent works without.
     if (place) await mkdir(place, { recursive: true }).catch(() => {});
-    const before = await writers.snapshot();
+    const [before, withFolders] = await Promise.all([writers.snapshot(), followFolders(project)]);
     if (place) {
       kept = keepTexts(project, before, place);
       kept.note(writers.isOpen());
@@ -179,7 +180,7 @@ export async function followProjectFiles(
       async changes() {
         const now = await writers.snapshot(before);
         const changes = await detectProjectFileChanges(project, before, writers.steps(), now);
-        return kept ? kept.tell(changes) : changes;
+        return withFolders(kept ? await kept.tell(changes) : changes);
       },
       whoWrote: writers.whoWrote,
       async end() {

@@ -48,6 +48,15 @@ async function clearEmptyFolder(path: string): Promise<void> {
   for (const folder of folders.sort((a, b) => b.length - a.length)) await rmdir(folder);
 }
 
+/** The folders that came with a file go with it. One in which anything else stands by now stays. */
+async function clearOwnFolders(project: ProjectRecord, { ownFolders = [] }: ProjectFileChange) {
+  for (const folder of ownFolders.toReversed()) {
+    await resolveWritablePath(project, folder)
+      .then((path) => rmdir(path))
+      .catch(() => {});
+  }
+}
+
 async function hashOf(path: string): Promise<string | undefined> {
   const name = basename(path);
   return (await snapshotFiles({ folderPath: dirname(path) }, [name])).get(name)?.hash;
@@ -176,8 +185,10 @@ async function restoreFile(project: ProjectRecord, change: JoinedChange, isMoved
   if (found && nextContent === undefined && nextHash) {
     await keepRemoved(project.id, nextHash, { file });
   }
-  if (content === undefined) await rm(file, { force: true });
-  else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
+  if (content === undefined) {
+    await rm(file, { force: true });
+    await clearOwnFolders(project, change);
+  } else if (!(await replaceDocument(file, content, (now) => isSame(found, now)))) {
     throw new Error('文件正被别的程序修改，已跳过。');
   }
   await noteAuthorText(project, file, found, content);

@@ -60,6 +60,8 @@ export interface ProjectFileChange {
   readonly previousHash?: string;
   /** SHA-256 of the file as the run left it; older records have none. */
   readonly nextHash?: string;
+  /** The folders that came or went together with the file, the outer ones first. */
+  readonly ownFolders?: readonly string[];
   /** Another run has written to the file as well meanwhile: where nobody can tell the two apart, an undo takes that along. */
   readonly hasOtherWriter?: true;
   /** Another program has written to the file meanwhile as well, and the agent has not read that. */

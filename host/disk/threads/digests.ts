@@ -56,6 +56,18 @@ export function listCompared(root: string, prefix = ''): string[] {
   }
 }
 
+/** The folders in which a run may put files, also the empty ones. */
+export function listFoldersCompared(root: string, prefix = ''): string[] {
+  try {
+    return readEntriesSync(join(root, prefix)).flatMap(({ name, isFolder }) => {
+      const path = `${prefix}${name}`;
+      return isFolder && isCompared(name) ? [path, ...listFoldersCompared(root, `${path}/`)] : [];
+    });
+  } catch {
+    return [];
+  }
+}
+
 /** The digest of a file that holds just these bytes. */
 export function digestBytes(bytes: Uint8Array): FileDigest {
   const isWhole = isText(bytes);

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import { hostBuild } from './build';
-import { digestFiles, listCompared } from './digests';
+import { digestFiles, listCompared, listFoldersCompared } from './digests';
 import { listFolder, listFolders, listTree } from './listing';
 import { listSearched, searchFiles } from './search';
 import { handedOver } from './textKeeper';
@@ -15,6 +15,7 @@ const tasks = {
   listCompared,
   listFolder,
   listFolders,
+  listFoldersCompared,
   listSearched,
   listTree,
   readBytes,
