@@ -78,8 +78,6 @@ export interface SharedActions {
   reloadSelectedProjectSkills(): Promise<void>;
   /** Brings a work the maker's skills in their latest versions, once for each page. */
   keepSkillsUpToDate(projectId: string): Promise<void>;
-  /** After a run: the open file follows, unless it holds unsaved text. */
-  reloadOpenFile(projectId: string, changedPaths: readonly string[]): Promise<void>;
   /** Words are counted anew only where the run changed files, or may have done so. */
   refreshProjectSiteAfterRun(projectId: string, hasChanges: boolean): Promise<void>;
 }

@@ -1,11 +1,10 @@
 import { isEditableTextPath, isImagePath } from '../../shared/fileKinds';
 import { isCloudId } from '../../shared/isCloudId';
-import { normalizeRelativeProjectPathForComparison as comparable } from '../../shared/paths';
 import type { ProjectFileEntry } from '../../shared/records/file';
 import { bridge } from '../bridge/bridge';
 import { reportedExtension, track } from './analytics';
-import type { ConversationStoreAccess, SharedActions } from './conversationState';
-import { followDisk, isGone, loadFromDisk, showDocument } from './documents/openDocument';
+import type { ConversationStoreAccess } from './conversationState';
+import { isGone, loadFromDisk, showDocument } from './documents/openDocument';
 import { flushEdits, saveDocument } from './documents/saveDocument';
 import { readOnlyReason } from './documents/saveDraft';
 import { errorText } from './errorText';
@@ -20,7 +19,7 @@ export type FileTarget = Pick<ProjectFileEntry, 'kind' | 'path'> &
     readonly isLinked?: boolean;
   };
 
-export interface FileActions extends Pick<SharedActions, 'reloadOpenFile'> {
+export interface FileActions {
   /** Shows a file in the files view, or the folder. Fails when the file cannot be read. */
   openFile(target: FileTarget): Promise<void>;
   /** Looks for the words of the tree's filter in the texts of the selected work. */
@@ -141,16 +140,6 @@ export function fileActions({ get, set }: ConversationStoreAccess): FileActions 
         tell('保存文件失败', errorText(error));
         throw error;
       }
-    },
-
-    async reloadOpenFile(projectId, changedPaths) {
-      const path = workspace().selectedFile?.path;
-      const isChanged =
-        path !== undefined &&
-        isSelected(projectId) &&
-        isEditableTextPath(path) &&
-        changedPaths.map(comparable).includes(comparable(path));
-      if (isChanged) await followDisk();
     },
   };
 }

@@ -4,10 +4,10 @@ import { takenBack } from '../../shared/takenBack';
 import { bridge } from '../bridge/bridge';
 import { track } from './analytics';
 import type { ConversationStoreAccess } from './conversationState';
+import { followChanges } from './documents/followChanges';
 import { followMoves } from './documents/movedDocuments';
-import { followDisk, typedDraft, whileAgentWorks } from './documents/openDocument';
+import { whileAgentWorks } from './documents/openDocument';
 import { flushEdits } from './documents/saveDocument';
-import { collectTyping } from './documents/typing';
 import { errorText } from './errorText';
 import { allChangesOf, type FileChangeBatch, pathsOf } from './fileChanges';
 import type { ThreadMessage } from './messages/threadMessage';
@@ -85,18 +85,6 @@ function pathsWrittenLater(
 export function fileChangeActions({ get, set }: ConversationStoreAccess): FileChangeActions {
   const workspace = () => useWorkspaceStore.getState();
 
-  /** The open file follows; one that is gone by now is closed, unless it holds unsaved words. */
-  const followChanges = async (projectId: string, paths: readonly string[]) => {
-    const { selectedProjectId, selectedFile } = workspace();
-    const path = selectedFile?.path;
-    if (path === undefined || selectedProjectId !== projectId || !paths.includes(path)) return;
-    await followDisk().catch(() => {
-      collectTyping();
-      const isOpen = workspace().selectedFile?.path === path;
-      if (isOpen && !typedDraft(path)) workspace().setSelectedFile(null);
-    });
-  };
-
   const change = async (
     direction: keyof typeof directions,
     projectId: string,
@@ -123,7 +111,7 @@ export function fileChangeActions({ get, set }: ConversationStoreAccess): FileCh
         const done = changes.filter(({ id }) => result.changeIds.includes(id));
         noteUndone(result.changeIds, isBack);
         await followMoves(projectId, isBack ? done.map(takenBack) : done);
-        await followChanges(projectId, pathsOf(done));
+        await followChanges(projectId, pathsOf(done)).catch(() => {});
         return { paths: pathsOf(done), skipped: result.skipped };
       });
       workspace().bumpFileTreeRefresh();

@@ -146,6 +146,8 @@ export async function isGone(projectId: string, path: string): Promise<boolean> 
 export async function noticeGone(): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
+  // What an agent deletes, its answer can bring back: `followChanges` looks after that.
+  if (hasAgent(projectId) && !typedDraft(opened.path)) return;
   const isLast = (await isGone(projectId, opened.path)) && isShown(projectId, opened.path);
   if (isLast) workspace().setPendingDiskFilePath(opened.path);
 }

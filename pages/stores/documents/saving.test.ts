@@ -84,6 +84,7 @@ const { flushEdits, keepOpenDrafts, saveDocument } = await import('./saveDocumen
 const { fileActions } = await import('../fileActions');
 const { fileChangeActions } = await import('../fileChangeActions');
 const { forgetFiles, keepRefused } = await import('./keptDrafts');
+const { followChanges } = await import('./followChanges');
 const { followMoves, followRenames } = await import('./movedDocuments');
 const { foundAt, lastSaved } = await import('./saveDraft');
 const { reportsTyping } = await import('./typing');
@@ -903,6 +904,27 @@ test('a chapter that is gone goes back to its place when its author asks, and on
   expect(disk.has(CHAPTER)).toBe(false);
   await saveDocument({ overwrites: true });
   expect([disk.get(CHAPTER), workspace().pendingDiskFilePath]).toEqual(['雾。', null]);
+});
+
+test('a chapter that an agent deletes is closed at its end, unless its author writes in it', async () => {
+  await open('正文/第二章.md');
+  workspace().addRightPanelFileTab();
+  await open();
+  await whileAgentWorks('雾渡', async () => {
+    disk.delete('正文/第二章.md');
+    disk.delete(CHAPTER);
+    await noticeGone();
+    expect(workspace().pendingDiskFilePath).toBe(null);
+    type('雾散。');
+    await noticeGone();
+    expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
+  });
+  await followChanges('雾渡', ['正文/第二章.md', CHAPTER]).catch(() => {});
+  const files = workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
+  expect(files.map(({ selectedFile }) => selectedFile?.path)).toEqual([undefined, CHAPTER]);
+  type('雾。');
+  await followChanges('雾渡', [CHAPTER]);
+  expect(workspace().selectedFile).toBe(null);
 });
 
 test('a deleted file leaves every tab and is not written again', async () => {

@@ -4,6 +4,7 @@ import type { RunEvent } from '../../../shared/records/runEvent';
 import { bridge } from '../../bridge/bridge';
 import { CloudRunError } from '../../cloud/cloudRunState';
 import { track } from '../analytics';
+import { followChanges } from '../documents/followChanges';
 import { followMoves } from '../documents/movedDocuments';
 import { whileAgentWorks } from '../documents/openDocument';
 import { flushEdits } from '../documents/saveDocument';
@@ -83,7 +84,7 @@ export function messageExecution(flow: RunFlow, pauseHost: (input: AgentRunInput
     Promise.all([
       threads.isSelected(project.id) && get().refreshProjectData(project.id),
       get().refreshAllConversations(),
-      get().reloadOpenFile(project.id, changedPaths),
+      followChanges(project.id, changedPaths),
       get().refreshProjectSiteAfterRun(project.id, !events || changedPaths.length > 0),
     ]).catch(report('run.views.refresh.failed'));
     useWorkspaceStore.getState().bumpFileTreeRefresh();

@@ -4,9 +4,10 @@ import type { ScheduledRun } from '../../../shared/records/messageQueue';
 import type { RunFailureRecord } from '../../../shared/records/run';
 import { STOPPED_BY_AUTHOR } from '../../../shared/runFailure';
 import { bridge } from '../../bridge/bridge';
+import { followChanges } from '../documents/followChanges';
 import { followMoves } from '../documents/movedDocuments';
 import { untilAgentEnds } from '../documents/openDocument';
-import { allChangesOf } from '../fileChanges';
+import { allChangesOf, pathsOf } from '../fileChanges';
 import { noteWarning } from '../noteWarning';
 import { useWorkspaceStore } from '../workspaceStore';
 import { showStoredMessages } from './earlierReplies';
@@ -77,10 +78,12 @@ export function followingRuns(flow: RunFlow, startNext: (key: string) => void) {
       threads.setRunToken(key);
       presentation.clearRunStreamState(key);
     }
-    endPet(messages.findLast((message) => message.runId === runId)?.failure);
+    const reply = messages.findLast((message) => message.runId === runId);
+    endPet(reply?.failure);
     // A thread that is not loaded is read when it is shown.
     if (messages.length > 0 && threads.messagesOf(key)) threads.setStoredMessages(key, messages);
     startNext(key);
+    await followChanges(projectId, pathsOf(allChangesOf(reply?.events))).catch(() => {});
     await get().refreshAllConversations();
     await get().refreshProjectSiteAfterRun(projectId, true);
   };
