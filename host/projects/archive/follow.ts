@@ -261,12 +261,15 @@ function remember(
 /** What the archive had of those that go: it may come back, with what the agent has put below it. */
 function keepGone({ rows, told }: Look, list: List, gone: ReadonlySet<unknown>): readonly Told[] {
   const known = new Map(rows[list].map((row) => [row.key, row]));
+  const untold = rows[list].filter(({ key }) => !told[list].has(key));
+  const partsOf = groupBy(untold, aboveOf);
   return Array.from(told[list].values(), (thing) => {
     const row = gone.has(thing.key) && known.get(thing.key);
     if (!row) return thing;
-    const own = rows[list].filter((one) => aboveOf(one) === row.key && !told[list].has(one.key));
-    const subrules = own.map(({ key, ...part }) => ({ ...part, title: readTitle(key).title }));
-    return { ...thing, dropped: { ...row, ...(subrules.length > 0 && { subrules }) } };
+    const subrules = partsOf
+      .get(row.key)
+      ?.map(({ key, ...part }) => ({ ...part, title: readTitle(key).title }));
+    return { ...thing, dropped: { ...row, ...(subrules && { subrules }) } };
   });
 }
 
