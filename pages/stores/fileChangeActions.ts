@@ -52,7 +52,7 @@ function outcomeText(verb: string, count: number, skipped: readonly SkippedFileC
   if (skipped.length === 0) return sentence;
   const listed = skipped
     .slice(0, LISTED_SKIPS)
-    .map(({ path, reason }) => `${path}（${reason}）`)
+    .map(({ path, reason }) => `${path}（${errorText(reason)}）`)
     .join('；');
   const more = skipped.length > LISTED_SKIPS ? '。' : '';
   return `${sentence}\n跳过 ${skipped.length} 个文件：${listed}${more}`;
