@@ -7,7 +7,7 @@ import { freezeGoal, hasWrittenFiles } from './agreedFiles';
 import { findActiveGoal, type GoalRecord, readGoal, restGoal, updateGoal } from './goalRecord';
 import { keepGoalRoundBlock, takeGoalRoundBlock } from './goalRound';
 import { countForRestingGoal } from './goalService';
-import { buildMarkQuestion, buildUnusableNote, REACHED_BEFORE } from './goalTexts';
+import { buildMarkQuestion, buildUnusableNote, DONE_BEFORE, LEFT_BEHIND } from './goalTexts';
 import { buildDirective, type GoalTurn, goOn, resolveGoalTurn, startGoal } from './goalTurn';
 import { noticeOf, withNotice } from './judgeRound';
 import { pursue, type TakeTurn } from './pursueGoal';
@@ -111,7 +111,8 @@ export async function followGoal(
   if (goal && isReady) {
     // Whoever says yes to it may go to bed with that.
     const { refusal, verifier } = await freezeGoal(run.project, goal);
-    const reason = refusal ?? (isPlanned && verifier.done && REACHED_BEFORE);
+    const reason =
+      refusal ?? (isPlanned && (isWritten ? verifier.done && DONE_BEFORE : LEFT_BEHIND));
     if (reason) await ask(buildUnusableNote(reason));
   }
   const begun = goal && isAgreed && heard.isOpen ? await beginAgreed(run, goal) : undefined;

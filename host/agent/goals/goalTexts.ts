@@ -127,8 +127,10 @@ export const buildUnusableNote = (reason: string): string => `[宿主提醒，�
 目标还不能开始：${reason}
 直接修好规格书和验收脚本，不要写正文。`;
 
+export const DONE_BEFORE = '还没有动笔，验收脚本就判定完成。';
+
 /** An agent may say that it has written the files of a goal, and have left those of the one before it. */
-export const REACHED_BEFORE = '还没有动笔，验收脚本就判定完成。它和规格书说的可能还是以前的目标。';
+export const LEFT_BEHIND = '规格书或验收脚本在这个目标建立以前就写好了，说的可能还是以前的目标。';
 
 /** A new goal that its author wants beside one at work: that goes on. */
 export const buildNoSecondGoalNote = (reason: string): string => `## 用户的新目标没有建立

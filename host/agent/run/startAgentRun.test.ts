@@ -968,9 +968,12 @@ describe('a run that ends well', () => {
         await write(`夜章${number}.md`, '雾。');
         return `第${number}章。${block(action)}`;
       };
-    await write('目标/spec.md', '验收标准：两章');
-    await script(2);
-    steps.push(async () => block('spec'));
+    const plan = (most: number) => async () => {
+      await write('目标/spec.md', `验收标准：${most}章`);
+      await script(most);
+      return block('spec');
+    };
+    steps.push(plan(2));
     await start('/goal 写两章');
 
     // What the author changes by hand, the script follows in the first round, and never again.
@@ -1012,27 +1015,31 @@ describe('a run that ends well', () => {
     expect((await start('嗯这下挺好')).content).toBe('好的。\n\n---\n\n目标已完成。');
     expect(await goal()).toBeNull();
 
-    // The script that lies there is still that of the goal before.
-    steps.push(
-      async () => block('spec'),
-      () => script(9).then(() => ''),
-      async () => `这就写。${block('agree')}`,
-      async () => block('confirm'),
-    );
-    await start('/goal 再写六章');
-    expect(told.at(-1)).toContain('目标还不能开始');
-    await start('那你写吧我睡了');
-    expect(told.at(-1)).toContain('宿主自动续跑');
-    await goalHandlers.cancelGoal(project.id, conversationId);
+    // The files that lie there are still those of the goal before, reached or not.
+    for (const most of [9, 15]) {
+      steps.push(
+        async () => block('spec'),
+        plan(most),
+        async () => `这就写。${block('agree')}`,
+        async () => block('confirm'),
+      );
+      await start('/goal 再写六章');
+      expect(told.at(-1)).toContain('目标还不能开始');
+      await start('那你写吧我睡了');
+      expect(told.at(-1)).toContain('宿主自动续跑');
+      await goalHandlers.cancelGoal(project.id, conversationId);
+    }
 
     // Who has clicked and gone to bed finds it at work, though the script took two tries.
     steps.push(
-      async () => block('spec'),
+      plan(0),
+      plan(18),
       async () => `改好了。${block('agree')}`,
-      () => script(9).then(() => ''),
+      () => script(18).then(() => ''),
       async () => block('confirm'),
     );
     await start('/goal 再写九章');
+    expect(told.at(-1)).toContain('还没有动笔');
     await write('验收/verify.mjs', '(');
     await start('/goal');
     expect(told.at(-2)).toContain('目标还不能开始');
