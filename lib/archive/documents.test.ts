@@ -56,9 +56,10 @@ test('headings form a tree; a note is the first line that tells something', () =
 });
 
 test.each(['[', '#', '# ', '（', '\t', '*'])(
-  'a heading with a million times %j holds nobody up',
+  'a row and a heading with a million times %j hold nobody up',
   (mark) => {
-    const text = `# 人物库\n## 陈默\n身份：快递员\n## ${mark.repeat(1_000_000 / mark.length)}x`;
+    const marks = mark.repeat(1_000_000 / mark.length);
+    const text = `# 人物库\n## 陈默\n身份：快递员${marks}x\n## ${marks}x`;
     expect(parseCharacters(text, '人物库/索引.md')[0]?.name).toBe('陈默');
   },
 );
@@ -724,12 +725,16 @@ test('people may stand in the rows of a table', () => {
     '| 3 | 苏苏 | 女主的闺蜜 | |',
     '| 4 | 待定 | 反派 | |',
     '| 5 | 秦曼（反派） | 秘书 | |',
+    '| 6 | 沈知遥 | 听物人，女主角 | |',
+    '| 7 | 老周 | 船工，救过女主、男主 | |',
   );
   for (const parse of [parseCharacters, parseDramaCharacters]) {
     const people = parse(text, '人物表.md').map(({ name, kind, title }) => [name, kind, title]);
     expect(people.toSorted()).toEqual([
       ['林晚', 'lead', '女主，落魄千金'],
+      ['沈知遥', 'lead', '听物人，女主角'],
       ['秦曼', 'villain', '秘书'],
+      ['老周', undefined, '船工，救过女主、男主'],
       ['苏苏', undefined, '女主的闺蜜'],
       ['顾霆', undefined, '总裁'],
     ]);

@@ -199,21 +199,17 @@ export const isPart = (text: string): boolean => PART_ALONE.test(text);
 /** 妹妹 and 师父 are told only by what they are to somebody else. */
 export const isNearOne = (text: string): boolean => NEAR_ONE_ALONE.test(text);
 
-/** The part that "女主，落魄千金" begins with; "女主的闺蜜" plays none. */
-export function partIn(text: string): RoleKind | undefined {
-  const [first = ''] = text.split(/[\s，,、；;/／|（(·]/);
-  return PART_ALONE.test(first) ? kindOf(first) : undefined;
-}
+const NAMES_PART = inBothWritings(PART);
 
-const PART_OF_SOMEBODY = inBothWritings(`${PART}\\s*的|${RELATION}`);
-
-/** The part that a note behind a name tells: "28 岁，女主" does, "男主、女主的师父" is somebody else. */
-const partInNote = (note: string): RoleKind | undefined =>
-  note
-    .split(/[，,；;/／|｜·•]/)
-    .filter((piece) => !PART_OF_SOMEBODY.test(piece))
-    .flatMap((piece) => piece.split(/[、\s]+/))
-    .filter((word) => PART_ALONE.test(word))
+/** The part that is told of somebody: "28 岁，女主" does, "男主、女主的师父" and "沈渡（男主）的师父" are somebody else. */
+export const partIn = (text: string): RoleKind | undefined =>
+  text
+    .slice(0, LONGEST_HEADING)
+    .replace(BRACKETS, '')
+    .split(/[，,；;/／|｜·•（(]/)
+    .map((piece) => piece.split(/[、\s]+/).filter((word) => NAMES_PART.test(word)))
+    .filter((words) => words.every(isPart))
+    .flat()
     .map(kindOf)
     .find(Boolean);
 
@@ -279,7 +275,7 @@ export function readPersonHeading(heading: string): PersonHeading {
     : (positionIn(told.filter(isPosition)) ?? relation ?? positionIn(behindName));
   const played = called.replace(OF_SOMEBODY, '');
   const toldKind = kindOf(played) ?? further.map(partIn).find(Boolean);
-  const kind = label ? kindOf(label) : (toldKind ?? partInNote(notes.join('，')));
+  const kind = label ? kindOf(label) : (toldKind ?? partIn(notes.join('，')));
   return {
     names,
     notes: (isNameInBrackets ? [outside] : told)
