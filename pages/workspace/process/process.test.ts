@@ -57,7 +57,7 @@ describe('a step with a tool', () => {
     [call('apply_patch', patch('update', 'update'), 'success'), '已修改 1.md、2.md'],
     [call('apply_patch', patch('add', 'delete'), 'success'), '已更新 1.md、2.md'],
     [call('web_search', { query: '旧时渡口 船资' }, 'success'), '搜索了资料 「旧时渡口 船资」'],
-    [call('goal.round', '第 1 轮', 'success'), '核对目标完成'],
+    [call('goal.round', '第 1 轮', 'success'), '核对目标进度完成'],
     [call('web_fetch', { url: 'https://a.cn/b' }, 'success'), '读取了网页 a.cn'],
     [call('mcp__inkloom__ask_user', '', 'success'), '已向你提问'],
     [call('inkloom-write-body', {}, 'success'), '写正文完成'],

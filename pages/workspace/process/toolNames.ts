@@ -21,9 +21,9 @@ const TOOL_LABELS = {
   inkloom_project_site_update: '更新项目档案',
   project_site_update: '更新项目档案',
   inkloom_goal_create: '建立目标',
-  'goal.status': '记录目标',
-  'goal.turn': '查看目标',
-  'goal.round': '核对目标',
+  'goal.status': '记录目标状态',
+  'goal.turn': '查看目标状态',
+  'goal.round': '核对目标进度',
   spawn_subagent: '启动子任务',
   quenda_subagent_run: '执行子任务',
 } as const;
