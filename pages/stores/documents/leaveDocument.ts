@@ -1,11 +1,13 @@
 import { inTurn, isInTurn } from '../../../shared/inTurn';
+import { joinTexts } from '../../../shared/joinTexts';
 import { baseName } from '../../../shared/paths';
+import { isMostlyIn } from '../../../shared/textLikeness';
 import { bridge } from '../../bridge/bridge';
 import type { Draft, OpenFile } from '../rightPanelTabs';
 import { toast } from '../toastStore';
 import { hasAgent } from './agentAtWork';
 import { beginSave, isOutdated, keepDraft } from './keptDrafts';
-import { foundAt, type SaveOutcome, saveDraft } from './saveDraft';
+import { foundAt, lastSaved, type SaveOutcome, saveDraft } from './saveDraft';
 import { tellUnsaved } from './unsavedNotice';
 import { findMoved, lastPlaces } from './whereabouts';
 
@@ -29,6 +31,19 @@ export function saveLeftDraft(projectId: string, draft: Draft): Promise<SaveOutc
   );
 }
 
+/** Others have written beside words that were left: both become one, as they do in an open document. */
+async function saveBeside(projectId: string, { selectedFile, draftFileContent }: Draft) {
+  const before = selectedFile && lastSaved(selectedFile);
+  if (!before || before.isBroughtBack) return undefined;
+  const file = await bridge.readFile(projectId, before.path);
+  // Another chapter may have come here, and this one be on its way.
+  if (!isMostlyIn(before.content, file.content)) return undefined;
+  const text = joinTexts(before.content, draftFileContent, file.content);
+  if (text === undefined) return undefined;
+  if (text === file.content) return { kind: 'saved', file } as const;
+  return saveDraft(projectId, { selectedFile: file, draftFileContent: text });
+}
+
 async function saveLeft(
   projectId: string,
   draft: Draft,
@@ -50,6 +65,7 @@ async function saveLeft(
       toast.warning(`「${baseName(file.path)}」已被移走或删除，你刚写的内容已存回原处。`, 0);
     }
   }
+  if (outcome.kind === 'changed on disk') outcome = (await saveBeside(projectId, draft)) ?? outcome;
   if (outcome.kind === 'saved') await forgetKept();
   return outcome;
 }

@@ -322,6 +322,18 @@ describe('while the author types, the agent writes to the same file', () => {
   });
 });
 
+test('what the agent wrote just before the window closed becomes one with what its author typed, unopened', async () => {
+  type('雾起。');
+  await saveDocument();
+  type('雾起。船来了，');
+  disk.set(CHAPTER, '雾起。\n\n天亮了。');
+  reload();
+  await quiet();
+  await flushEdits();
+  expect(disk.get(CHAPTER)).toBe('雾起。船来了，\n\n天亮了。');
+  expect(kept.size).toBe(0);
+});
+
 describe('the window closes on an unsaved text', () => {
   beforeEach(() => {
     type('雾起。');
