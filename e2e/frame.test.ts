@@ -128,6 +128,17 @@ describe('the tabs of the panel', () => {
   });
 });
 
+test('the name of a button goes once its menu opens: it would cover the first entry', async () => {
+  const button = page.getByRole('button', { name: '新建标签页' });
+  await button.hover();
+  const name = page.locator('.tooltip');
+  await name.waitFor();
+  await button.click();
+  await page.getByRole('menuitem', { name: '文件' }).waitFor();
+  await expect.poll(() => name.count()).toBe(0);
+  await page.keyboard.press('Escape');
+});
+
 test('a dialog is opened, used and left by keys alone, and gives the focus back', async () => {
   await page.getByRole('button', { name: '新建标签页' }).focus();
   await page.keyboard.press('Control+Comma');

@@ -1,5 +1,5 @@
 import { Tooltip as Radix } from 'radix-ui';
-import type { FocusEvent, ReactElement, ReactNode } from 'react';
+import { type FocusEvent, type ReactElement, type ReactNode, useState } from 'react';
 import { wasPointerLast } from './lastPress';
 
 const withKeys = /^(.+) \((.+)\)$/;
@@ -29,13 +29,15 @@ export function HoverCard({
   /** There is nothing in it for the pointer. */
   readonly isText?: boolean;
 }) {
+  const [isOpen, setIsOpen] = useState(false);
   // On the way into the card the pointer takes the focus from an item of a menu.
   const stay = (event: FocusEvent) => {
     if (!isText && wasPointerLast()) event.preventDefault();
   };
   return (
-    <Radix.Root delayDuration={delayMs}>
-      <Radix.Trigger asChild onBlur={stay}>
+    <Radix.Root delayDuration={delayMs} open={isOpen} onOpenChange={setIsOpen}>
+      {/* The press that opens a menu is taken by that: it would lie under the card. */}
+      <Radix.Trigger asChild onBlur={stay} onPointerDown={() => setIsOpen(false)}>
         {trigger}
       </Radix.Trigger>
       <Radix.Portal>
