@@ -232,6 +232,25 @@ test('a reply that broke off keeps what it had said and the way back, and the ne
   expect(await page.getByRole('region', { name: '待发消息队列' }).count()).toBe(0);
 });
 
+test('a queue that stands still shows with which message it would go on', async () => {
+  const queue = page.getByRole('region', { name: '待发消息队列' });
+  await teachModel(workbench, '数灯', [{ text: '一盏，又一盏，'.repeat(2000), delayMs: 50 }]);
+  await field().fill('数灯');
+  await page.keyboard.press('Enter');
+  await lastReply().getByText('一盏，又一盏，').waitFor();
+  const waiting = ['删掉第一段', '写桥', '写岸'];
+  for (const message of waiting) {
+    await field().fill(message);
+    await page.keyboard.press('Enter');
+    await queue.getByText(message).waitFor();
+  }
+  await button('停止任务').click();
+  await button('跳过未完成的，继续发送').waitFor();
+  const shown = ['数灯', '删掉第一段', '写岸'];
+  expect(await queue.locator('.queue-row .grow').allInnerTexts()).toEqual(shown);
+  for (const message of [...waiting, '数灯']) await button(`删除待发消息：${message}`).click();
+});
+
 const asking = {
   tools: [
     {

@@ -161,10 +161,13 @@ export function MessageQueuePanel({
   const waiting = waitingQueueMessages(queue, directRunIds, projectId, conversationId);
   const [first] = waiting;
   if (!first) return null;
-  // Whoever has just sent a message looks for it, and who edits one shall not lose it from sight.
+  const pauseReason = queue.paused[messageKey(first)];
+  const next = pauseReason && waiting.find(({ status }) => status === 'queued');
+  // Whoever has just sent a message looks for it, who edits one shall not lose it from sight, and
+  // who lets a paused queue go on has to see with what.
   const listed = waiting.filter(
     (message) =>
-      message === first || message === waiting.at(-1) || edits[editKey(message)] !== undefined,
+      [first, next, waiting.at(-1)].includes(message) || edits[editKey(message)] !== undefined,
   );
   const hidden = waiting.length - listed.length;
 
@@ -178,7 +181,7 @@ export function MessageQueuePanel({
   };
   const controls: QueueControls = {
     isBusy,
-    pauseReason: queue.paused[messageKey(first)],
+    pauseReason,
     update: (command) => whileBusy(() => updateMessageQueue(command)),
     send: ({ id, status }) =>
       whileBusy(async () => {
@@ -189,10 +192,10 @@ export function MessageQueuePanel({
   };
   return (
     <section className="queue" aria-label="待发消息队列">
-      {controls.pauseReason && waiting.some(({ status }) => status === 'queued') && (
+      {next && (
         <div className="queue-why">
-          <span className="cut grow" title={controls.pauseReason}>
-            {controls.pauseReason}
+          <span className="cut grow" title={pauseReason}>
+            {pauseReason}
           </span>
           <Button
             isSmall
