@@ -118,8 +118,10 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   // Blank lines above it count only where nobody has changed its words.
   if (isAsWas(own)) return others;
   if (own === others) return own;
-  // Who begins or ends a paragraph there leaves its words to the other.
   const wordsOf = (text: string) => text.slice(edgeOf(text).length);
+  // Where both have taken its words out, no blank line is left of it.
+  if (!wordsOf(own) && !wordsOf(others)) return '';
+  // Who begins or ends a paragraph there leaves its words to the other.
   if (wordsOf(own) === wordsOf(was)) return edgeOf(own) + wordsOf(others);
   if (wordsOf(others) === wordsOf(was)) return edgeOf(others) + wordsOf(own);
   // Many write on in a sentence that was saved half written.
@@ -208,6 +210,15 @@ function breakOf(text: string): string | undefined {
   return another ? undefined : one;
 }
 
+/** Follows the sentences of a text into others that were made of it. Their first paragraph is one like the others. */
+function placesFrom(before: string) {
+  const start = before.includes('\n\n') ? '\n\n' : '\n';
+  return {
+    start,
+    placesOf: (text: string) => placesIn(start + before.trimEnd(), start + text.trimEnd()),
+  };
+}
+
 /** A text with what two have changed in it, if that leaves no doubt. */
 export function joinTexts(before: string, own: string, others: string): string | undefined {
   if (others === before || others === own) return own;
@@ -216,9 +227,7 @@ export function joinTexts(before: string, own: string, others: string): string |
   const broken = (text: string) => (lineBreak ? text.replace(BREAK, lineBreak) : text);
   const is = broken(own);
   const was = withShared(broken(before), is, others);
-  // The first paragraph is one like the others.
-  const start = was.includes('\n\n') ? '\n\n' : '\n';
-  const placesOf = (text: string) => placesIn(start + was.trimEnd(), start + text.trimEnd());
+  const { start, placesOf } = placesFrom(was);
   const theirs = placesOf(others);
   // Another chapter may have come there. Its title has the same number.
   const [, , ...body] = theirs;
@@ -226,6 +235,35 @@ export function joinTexts(before: string, own: string, others: string): string |
   const joined = joinPlaces(placesOf(is), theirs);
   if (!joined?.startsWith(start) || isMiscounted(joined, was, is, others)) return undefined;
   return joined.slice(start.length) + endOf(endOf(is) === endOf(was) ? others : is);
+}
+
+/**
+ * The same where others have divided the text: each part takes what has its place there. None where something has a place
+ * in no part.
+ */
+export function joinParts(
+  before: string,
+  own: string,
+  parts: readonly string[],
+): readonly string[] | undefined {
+  const { start, placesOf } = placesFrom(before);
+  const theirs = parts.map(placesOf);
+  const mine = placesOf(own).map((place, at) => {
+    const { was, is, added } = place;
+    const isBeside = (part: readonly Place[]) =>
+      part[at]?.is || (is === was && beginsParagraph(added) && part[at + 1]?.is);
+    const isPossible = (part: readonly Place[]) => is === was && isPlaced(added, part, at);
+    const beside = theirs.findIndex(isBeside);
+    // What both have taken out is gone.
+    const isAsWas = added === '' && (is === was || is === '');
+    return { ...place, part: beside < 0 ? theirs.findLastIndex(isPossible) : beside, isAsWas };
+  });
+  if (mine.some(({ part, isAsWas }) => part < 0 && !isAsWas)) return undefined;
+  const joined = parts.map((text, index) => {
+    const changed = mine.map(({ was, is, added, part }) => (part === index ? is + added : was));
+    return joinTexts(before.trimEnd(), changed.join('').slice(start.length), text);
+  });
+  return joined.every((text) => text !== undefined) ? joined : undefined;
 }
 
 /** Whether a text has only got back what stood in an older one: an agent had left it out, say. */

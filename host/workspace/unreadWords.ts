@@ -1,6 +1,6 @@
 import { diffIndices } from 'node-diff3';
-import { changedSentences, joinTexts } from '../../shared/joinTexts';
-import { trimmedLines } from '../../shared/textLikeness';
+import { changedSentences, joinParts, joinTexts } from '../../shared/joinTexts';
+import { isMostlyIn, trimmedLines } from '../../shared/textLikeness';
 
 /*
  * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
@@ -49,6 +49,112 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
   let said = '';
   let saying = '';
 
+  const isUnread = (line: string) =>
+    [...documents.values()].some(({ unread }) => unread?.has(line));
+
+  /**
+   * Whether the last of the texts that stood in a document lacks unread words, or has again what was deleted. What it holds
+   * of them is unread still.
+   */
+  function lacksUnread(known: Known, whole: readonly string[], isOwn: boolean): boolean {
+    const { unread = new Set(), deleted, earlier, saved } = known;
+    const [now = [], last = [], ...texts] = whole.map(linesOf).reverse();
+    // Where a file was gone for a while, its text may have gone on elsewhere.
+    const found = last.length > 0 ? last : linesOf(saved?.text ?? '');
+    const older = new Set([found, ...texts].flat());
+    const isKnown = (line: string) => said.includes(line) || isUnread(line);
+    const isMade = (line: string) => isOwn && !older.has(line) && !isKnown(line);
+    const { asRead = '', text = '' } = saved ?? {};
+    // A chapter may be written anew altogether: then none of its old words have a place.
+    const isOther = () =>
+      !now.slice(1).some((line) => older.has(line)) &&
+      joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
+    // Whoever moves a document, or goes by its text as it is now, takes out on purpose what stood there before it began.
+    const isSaid = () => now.length > 0 && now.every(isKnown);
+    const isFromMemory = earlier !== undefined && isOwn && isSaid() && !isOther();
+    // Who is asked to bring a paragraph back changes nothing else.
+    const isNew = (line: string) => !older.has(line) && !deleted?.has(line);
+    const isBack = isOwn && now.some((line) => deleted?.has(line));
+    let isLeftOut = isBack && (!earlier || (isFromMemory && now.some(isNew)));
+    const isMissed = (line: string) => unread.has(line) && (isFromMemory || !earlier?.has(line));
+    const still = new Set(unread);
+    const changes = diffIndices(found, now);
+    for (const { buffer1Content: were, buffer2Content: are } of changes) {
+      if (!were.some((line) => unread.has(line))) continue;
+      // Another name leaves all signs between the words. A command that was given an older copy lacks some.
+      const isLost = !are.some(isMade) || signsIn(are) < signsIn(were);
+      if (isLost && were.some(isMissed)) isLeftOut = true;
+      const isEarlier = were.some((line) => earlier?.has(line));
+      for (const line of are) {
+        still.add(line);
+        if (isEarlier) earlier?.add(line);
+      }
+    }
+    // What stood in a file that is gone may come to another one.
+    if (now.length > 0) known.unread = new Set(now.filter((line) => still.has(line)));
+    return isLeftOut;
+  }
+
+  /** Its author has put one text in the place of another. */
+  function save(known: Known, found: string, left: string): void {
+    const { unread, deleted, isRead, saved: last } = known;
+    const withoutUnread = () => last?.asRead && joinTexts(last.text, last.asRead, found);
+    const asRead = isRead || !last ? found : withoutUnread();
+    const before = linesOf(found);
+    const isAdded = (line: string) => !before.includes(line) || last?.own.includes(line);
+    known.isRead = false;
+    known.saved = { text: left, asRead, own: linesOf(left).filter(isAdded) };
+    // What it has not read at all it may remember from long ago.
+    const seen = new Set(unread && before.filter((line) => !unread.has(line)));
+    known.unread = new Set(linesOf(left).filter((line) => !seen.has(line)));
+    const [now, text] = [new Set(linesOf(left)), unmarked(left)];
+    // One that has only grown is still there, and an agent may put something behind what it knows of it.
+    const isGone = (line: string) => !now.has(line) && !text.includes(line);
+    known.deleted = new Set([...(deleted ?? []), ...before].filter(isGone));
+  }
+
+  /** What is unread of a document goes on in a file where this `text` stands now, of which `asRead` is the agent's own. */
+  function goOn(known: Known, place: string, asRead: string, text: string): void {
+    const present = documents.get(place);
+    const there = present?.saved ? present : known;
+    const { text: last = '', asRead: before = '' } = there.saved ?? {};
+    const seen = there === known ? asRead : (joinTexts(last, before, asRead) ?? asRead);
+    const lines = new Set(linesOf(seen));
+    const own = linesOf(text).filter((line) => !lines.has(line));
+    const deleted = new Set([...(there.deleted ?? []), ...(known.deleted ?? [])]);
+    const words = { unread: new Set(own), deleted, saved: { text, asRead: seen, own } };
+    documents.set(place, Object.assign(there, words, { isRead: false }));
+    leftOut.set(place, false);
+  }
+
+  /** The files in which a document stands by now, and whether it has come to any of them since the last look. */
+  function findPlaces(path: string, known: Known, texts: Texts, isNew: (path: string) => boolean) {
+    const { text, asRead } = known.saved ?? {};
+    const here = texts.get(path);
+    const aside = [...documents].find(
+      ([other, one]) => one === known && other !== path && texts.get(other) !== undefined,
+    )?.[0];
+    if (aside !== undefined && here === undefined) return { places: [aside], isMoved: false };
+    // Its agent had only put it aside, and writes it anew now.
+    if (aside !== undefined && isNew(path)) {
+      documents.delete(aside);
+      return { places: [path], isMoved: true };
+    }
+    // Of a long night's many files, only those can hold something that have come since the last look.
+    const others = [...texts].filter(([other]) => other !== path && (isNew(path) || isNew(other)));
+    if (here !== undefined) {
+      // A copy is no part.
+      const isPart = (now?: string) => isMostlyIn(now, asRead) && !isMostlyIn(here, now);
+      const parts = others.filter(([, now]) => isPart(now));
+      return { places: [path, ...parts.map(([part]) => part)], isMoved: parts.length > 0 };
+    }
+    const places = others.filter(([, now]) => isMostlyIn(asRead, now) || isMostlyIn(now, asRead));
+    // Many put a copy aside before they write a chapter anew.
+    const written = places.filter(([, now]) => now !== text);
+    const found = written.length > 0 ? written : places;
+    return { places: found.map(([place]) => place), isMoved: found.length > 0 };
+  }
+
   return {
     onCalls(calls: string): void {
       const text = unmarked(calls);
@@ -70,43 +176,32 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       Object.assign(at(path), nothing, { isRead: true, isChanged: false });
     },
     /**
-     * Since its last answer, its author has gone on from a text that it knows. What they have deleted there, they may ask
-     * it for; and what their `request` quotes, it has read.
+     * Since its last answer, its author has gone on from a text that it knows. What their `request` quotes, it has read.
      */
     onWrittenBefore(path: string, before: string, text: string, request: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
-      const lines = new Set(linesOf(before));
-      const quoted = changedSentences(before, text)
-        .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
-        .filter((words) => words && request.includes(words));
-      const isKnown = (line: string) =>
-        lines.has(line) || quoted.some((words) => line.includes(words));
-      const own = linesOf(text).filter((line) => !isKnown(line));
-      const words = { unread: new Set(own), earlier: new Set(own), deleted: new Set<string>() };
+      const isUnknown = (there: string, other: string) => {
+        const lines = new Set(linesOf(there));
+        const quoted = changedSentences(there, other)
+          .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
+          .filter((words) => words && request.includes(words));
+        return (line: string) => !lines.has(line) && !quoted.some((words) => line.includes(words));
+      };
+      const own = linesOf(text).filter(isUnknown(before, text));
+      const deleted = new Set(linesOf(before).filter(isUnknown(text, before)));
+      const words = { unread: new Set(own), earlier: new Set(own), deleted };
       Object.assign(at(path), words, { saved: { text, asRead: before, own } });
       leftOut.set(path, false);
     },
+    /** A file has another name now. */
+    onMoved: (path: string, to: string): void => void documents.set(to, at(path)),
     /** What was saved there last, and the text that it began with for the agent. */
     savedWords: (path: string) => documents.get(path)?.saved,
     onOthers: (path: string): void => void Object.assign(at(path), { isChanged: true }),
     isPartlyUnseen: (path: string): boolean => documents.get(path)?.isChanged === true,
     onSaved(path: string, found: string, left: string): void {
-      const known = at(path);
-      const { unread, deleted, isRead, saved: last } = known;
-      const withoutUnread = () => last?.asRead && joinTexts(last.text, last.asRead, found);
-      const asRead = isRead ? found : withoutUnread();
-      const before = linesOf(found);
-      const isAdded = (line: string) => !before.includes(line) || last?.own.includes(line);
-      known.isRead = false;
-      known.saved = { text: left, asRead, own: linesOf(left).filter(isAdded) };
-      // What it has not read at all it may remember from long ago.
-      const seen = new Set(unread && before.filter((line) => !unread.has(line)));
-      known.unread = new Set(linesOf(left).filter((line) => !seen.has(line)));
-      const [now, text] = [new Set(linesOf(left)), unmarked(left)];
-      // One that has only grown is still there, and an agent may put something behind what it knows of it.
-      const isGone = (line: string) => !now.has(line) && !text.includes(line);
-      known.deleted = new Set([...(deleted ?? []), ...before].filter(isGone));
+      save(at(path), found, left);
       // An editor saves only over what it has read: of what was left out by then, its author knows.
       leftOut.set(path, false);
     },
@@ -121,44 +216,63 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       beside: () => readonly string[] = () => [],
     ): void {
       const known = at(path);
-      const { unread, deleted, earlier, saved } = known;
+      const { unread, deleted, saved } = known;
       if (!unread || !deleted || unread.size + deleted.size === 0) return;
       const whole = allTexts();
-      const texts = whole.map(linesOf);
-      const now = texts.pop() ?? [];
+      const now = linesOf(whole.at(-1) ?? '');
       // A command may divide a chapter or give it another number: its author's words go along. Who writes it anew says it.
       const missing = saved?.own.filter((line) => !now.includes(line)) ?? [];
       if (isOwn && missing.length > 0 && !now.every((line) => saying.includes(line))) {
         const there = new Set(beside().flatMap(linesOf));
         if (missing.every((line) => there.has(line))) return;
       }
-      const tellLeftOut = () => leftOut.set(path, saved?.asRead ?? true);
-      if (isOwn && now.some((line) => deleted.has(line))) tellLeftOut();
-      const older = new Set(texts.flat());
-      const isMade = (line: string) => isOwn && !older.has(line) && !said.includes(line);
-      const { asRead = '', text = '' } = saved ?? {};
-      // A chapter may be written anew altogether: then none of its old words have a place.
-      const isOther = () =>
-        !now.slice(1).some((line) => older.has(line)) &&
-        joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
-      // Whoever moves a document, or goes by its text as it is now, takes out on purpose what stood there before it began.
-      const isSaid = () => now.length > 0 && now.every((line) => said.includes(line));
-      const isFromMemory = earlier !== undefined && isOwn && isSaid() && !isOther();
-      const isMissed = (line: string) => unread.has(line) && (isFromMemory || !earlier?.has(line));
-      const still = new Set(unread);
-      const changes = diffIndices(texts.at(-1) ?? [], now);
-      for (const { buffer1Content: were, buffer2Content: are } of changes) {
-        if (!were.some((line) => unread.has(line))) continue;
-        // Another name leaves all signs between the words. A command that was given an older copy lacks some.
-        const isLost = !are.some(isMade) || signsIn(are) < signsIn(were);
-        if (isLost && were.some(isMissed)) tellLeftOut();
-        const isEarlier = were.some((line) => earlier?.has(line));
-        for (const line of are) {
-          still.add(line);
-          if (isEarlier) earlier?.add(line);
+      if (lacksUnread(known, whole, isOwn)) leftOut.set(path, saved?.asRead || true);
+    },
+    /**
+     * What an agent has left out belongs into its text all the same, wherever that lies by now: it may have given the
+     * document another name, joined it to another or divided it. Of the files that it has written, `texts` are those that
+     * stand there, and nothing where one is gone. Answers what should stand there instead.
+     */
+    putBack(texts: Texts, isNew: (path: string) => boolean): ReadonlyMap<string, string> {
+      const next = new Map<string, string>();
+      for (const [path, known] of [...documents]) {
+        const { text = '', asRead } = known.saved ?? {};
+        if (!asRead || !texts.has(path) || texts.get(path) === text) continue;
+        const { places, isMoved } = findPlaces(path, known, texts, isNew);
+        const [first = path] = places;
+        const isGone = texts.get(path) === undefined;
+        if (places.length > 0 && isGone) leftOut.set(path, false);
+        const there = places.map((place) => next.get(place) ?? texts.get(place) ?? '');
+        const isLeftOut =
+          (!isGone && typeof leftOut.get(path) === 'string') ||
+          (isMoved && lacksUnread({ ...known }, [text, there.join('\n')], true));
+        if (!isMoved && !isLeftOut) continue;
+        // What has come along by itself, the agent has not read either.
+        const all = isLeftOut ? joinEach(asRead, text, there) : there;
+        const read = isLeftOut ? there : (joinEach(text, asRead, there) ?? there);
+        for (const [index, place] of places.entries()) {
+          const now = all?.[index];
+          const isPart = places.length > 1 && place !== path;
+          if (now !== undefined) goOn(isPart ? { ...known } : known, place, read[index] ?? '', now);
+          if (now !== undefined) next.set(place, now);
         }
+        // Its author settles that, wherever it lies.
+        if (!all) leftOut.set(first, asRead);
+        if (!all && !documents.get(first)?.saved) documents.set(first, known);
+        // Written anew where it was, it is that document again.
+        if (isGone && documents.get(first) !== known) documents.delete(path);
       }
-      known.unread = new Set(now.filter((line) => still.has(line)));
+      return next;
     },
   };
+}
+
+type Texts = ReadonlyMap<string, string | undefined>;
+
+/** A text with what its author has written, in one file or in several. */
+function joinEach(before: string, own: string, texts: readonly string[]) {
+  const [first = '', ...others] = texts;
+  const parts = others.length > 0 ? joinParts(before, own, texts) : undefined;
+  const joined = parts ? undefined : joinTexts(before, own, first);
+  return parts ?? (joined === undefined ? undefined : [joined, ...others]);
 }

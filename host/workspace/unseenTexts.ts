@@ -76,6 +76,12 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
         hasWritten(events, change);
       return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
     };
+    for (const change of changes) {
+      // Others may have gone on from what it has written itself.
+      const isOwn = !isWrittenAlone(change) && hasWritten(events, change);
+      const text = change.writtenHash ?? (isOwn ? change.nextHash : undefined);
+      if (text) learn(change.path, text);
+    }
     const left = changes.map((change) => [change.path, textLeft(change)] as const);
     for (const [path, hashes] of read) {
       known.set(path, hashes.at(-1));

@@ -6,10 +6,12 @@ import { changingDocuments, copyingFiles } from '../disk/documents';
 import { readIfPresent } from '../disk/existence';
 import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
 import { unlessSilent } from '../disk/reachFolder';
+import { replaceDocument } from '../disk/replaceDocument';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
 import { inThread } from '../disk/threads/inThread';
 import { describeWorkFiles } from '../disk/workFiles';
 import { draftHandlers } from '../projects/drafts';
+import { keepRemoved } from '../projects/keptForUndo';
 import {
   type KeptNews,
   type KeptWriting,
@@ -65,6 +67,8 @@ export interface Authorship {
   readonly hasOtherWriter: boolean;
   /** Somebody has, and the agent has not read that. */
   readonly isPartlyUnseen?: boolean;
+  /** What it has written itself, where words came back into it that it had left out. */
+  readonly writtenHash?: string | undefined;
   /** It is, and a command was at work, whose texts nobody can tell from those of others. */
   readonly isBesideCommand?: boolean;
 }
@@ -89,6 +93,12 @@ export function whoWrote(
 interface Watcher {
   readonly runId: string;
   readonly unread: ReturnType<typeof followUnread>;
+  /** The files that it has written since what it had left out was last put back. */
+  readonly latest: Set<string>;
+  /** By the files into which words came back that it had left out, the digest of what the run has written itself. */
+  readonly completed: Map<string, string>;
+  /** The files that the run has written, as it has left them; without a digest where it has deleted one. */
+  written(): ReadonlyMap<string, FileDigest | undefined>;
   /** Answers what of it is news. Other files may have been written in the same step. */
   note(
     path: string,
@@ -178,12 +188,58 @@ async function look(project: ProjectRecord): Promise<boolean> {
   const now = new Map(paths.map((path, index) => [path, stampOf(details[index])]));
   const { seen } = folder;
   folder.seen = now;
+  const gone = [...seen].filter(([path]) => !now.has(path));
+  for (const [path, stamp] of gone) {
+    // A file keeps its time and its length when it is moved.
+    const to = paths.find((other) => !seen.has(other) && now.get(other) === stamp);
+    if (to) for (const { unread } of folder.watchers) unread.onMoved(path, to);
+  }
   await noteFound(
     project,
     paths.filter((path) => seen.get(path) !== now.get(path)),
   );
-  for (const path of seen.keys()) if (!now.has(path)) note(project.id, path, undefined);
+  for (const [path] of gone) note(project.id, path, undefined);
   return true;
+}
+
+/**
+ * Puts back what an agent has left out unread, before anybody sees its text without: together they are what its step has
+ * written.
+ */
+async function putBack(
+  project: ProjectRecord,
+  { runId, unread, written, latest, completed }: Watcher,
+): Promise<void> {
+  const { id, folderPath } = project;
+  const leftOut = folders.get(id)?.leftOut ?? new Map<string, LeftOut>();
+  const files = written();
+  if (latest.size === 0 || ![...files.keys()].some(unread.savedWords)) return;
+  const missed = [...leftOut].flatMap(([path, isLeftOut]) => (isLeftOut ? path : []));
+  const texts = new Map(Array.from(files, ([path, left]) => [path, left && textOf(left)]));
+  for (const [path, text] of unread.putBack(texts, (path) => latest.has(path))) {
+    const now = texts.get(path) ?? '';
+    const isAsWritten = (present: Buffer | undefined) => `${present}` === now;
+    const isThere = text === now || replaceDocument(join(folderPath, path), text, isAsWritten);
+    if (!(await isThere)) continue;
+    leftOut.set(path, false);
+    if (text === now) continue;
+    const own = files.get(path);
+    if (own?.text) {
+      // Its next answers may begin with it.
+      await keepRemoved(id, own.hash, own.text).catch(() => {});
+      completed.set(path, own.hash);
+    }
+    note(id, path, digestOf(text), [runId]);
+    for (const other of watchersOf(id)) {
+      if (other.unread !== unread) other.unread.onSaved(path, now, text);
+    }
+  }
+  latest.clear();
+  // Offered back as well, these words would stand there twice.
+  for (const path of missed) {
+    if (!leftOut.get(path)) await draftHandlers.forgetDraft(id, 'saved', path).catch(() => {});
+  }
+  for (const [path, isLeftOut] of leftOut) if (isLeftOut) keepSaved(id, path, unread);
 }
 
 /** Whether a step of an agent may be writing to a work's files. */
@@ -206,6 +262,9 @@ export async function changeSteps(
     // While the same ones are at work, a later look tells as much.
     if (isDeepStrictEqual(next, steps)) return [];
     const isSeen = await look(project).catch(() => false);
+    const watcher = watchersOf(project.id).find((one) => one.runId === runId);
+    if (watcher && isSeen && next.size < steps.size)
+      await putBack(project, watcher).catch(() => {});
     change(steps);
     const isOpen = !isSeen || isWrittenTo(project.id);
     const keeping = watchersOf(project.id).map(({ keep }) => keep(isOpen));
@@ -233,6 +292,7 @@ export function watchWriters(
   let recent = new Map<string, FileDigest | undefined>();
   const writings = new Map<string, readonly Writing[]>();
   const besideCommands = new Set<string>();
+  const completed = new Map<string, string>();
 
   const present = folders.get(project.id);
   const folder: Folder = present?.watchers.size
@@ -242,7 +302,17 @@ export function watchWriters(
   const watcher: Watcher = {
     runId,
     unread,
+    latest: new Set(),
+    completed,
     keep,
+    written() {
+      const isOwn = ({ by }: Writing) => by.includes(runId);
+      // One that somebody else has deleted has gone on nowhere.
+      const own = [...writings].filter(([, known]) =>
+        (known.at(-1)?.left ? known : known.slice(-1)).some(isOwn),
+      );
+      return new Map(Array.from(own, ([path, known]) => [path, known.at(-1)?.left]));
+    },
     note(path, by, left, beside) {
       if (by.includes(AUTHOR)) recent.set(path, left);
       if (!first) return undefined;
@@ -256,11 +326,17 @@ export function watchWriters(
       const isNext = last && isDeepStrictEqual(last.by, by);
       writings.set(path, isNext ? known.with(-1, { ...last, left }) : [...known, writing]);
       const isOwn = by.includes(runId);
-      if (!isOwn) unread.onOthers(path);
-      else if (!hasInHand(runId, path)) besideCommands.add(path);
+      if (isOwn) watcher.latest.add(path);
+      else unread.onOthers(path);
+      if (isOwn && !hasInHand(runId, path)) besideCommands.add(path);
       if (isOwn || by.length === 0) {
         const texts = [begin, ...known.map((one) => one.left), left];
         unread.onWritten(path, () => texts.map(textOf), isOwn, beside);
+      }
+      // What another agent or program has written there is no more to be left out unread than its author's words.
+      const isOthers = !isOwn && !by.includes(AUTHOR);
+      if (isOthers && left && !folder.leftOut.get(path)) {
+        unread.onSaved(path, textOf(found), textOf(left));
       }
       // What the run found, the news before that tell.
       return { path, found: isOwn ? undefined : found, left, isOwn };
@@ -272,7 +348,8 @@ export function watchWriters(
   const ask = (path: string): Authorship => {
     const told = whoWrote(project, runId, path, writings.get(path));
     const isBesideCommand = told.isOwn && besideCommands.has(path);
-    return { ...told, isPartlyUnseen: unread.isPartlyUnseen(path), isBesideCommand };
+    const isPartlyUnseen = unread.isPartlyUnseen(path);
+    return { ...told, isPartlyUnseen, writtenHash: completed.get(path), isBesideCommand };
   };
   return {
     whoWrote: ask,

@@ -66,6 +66,8 @@ export interface ProjectFileChange {
   readonly hasOtherWriter?: true;
   /** Another program has written to the file meanwhile as well, and the agent has not read that. */
   readonly isPartlyUnseen?: true;
+  /** SHA-256 of what the agent has written there itself, where words came back into it that it had left out unread. */
+  readonly writtenHash?: string;
   /** A command was at work meanwhile: what others wrote beside it counts as its work. */
   readonly isBesideCommand?: true;
   /** It was text in UTF-8 before the run and is none after it, as a command leaves it that takes another encoding. */

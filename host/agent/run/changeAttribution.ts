@@ -66,11 +66,13 @@ export function attributeProjectFileChanges(
   const own: ProjectFileChange[] = [];
   const unattributedChanges: ProjectFileChange[] = [];
   for (const change of changes) {
-    const { isOwn, hasOtherWriter, isPartlyUnseen, isBesideCommand } = whoWrote(change);
+    const { isOwn, hasOtherWriter, isPartlyUnseen, writtenHash, isBesideCommand } =
+      whoWrote(change);
     (isOwn ? own : unattributedChanges).push({
       ...change,
       ...(hasOtherWriter && { hasOtherWriter }),
       ...(isPartlyUnseen && { isPartlyUnseen }),
+      ...(writtenHash && { writtenHash }),
       // A new file goes away as a whole, and its author is told so.
       ...(isBesideCommand && change.action !== 'create' && { isBesideCommand }),
     });

@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { appendFile, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import {
+  appendFile,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
@@ -406,63 +415,65 @@ const CORRECT = {
   name: 'apply_patch',
   input: `*** Update File: ${PATH}\n-"陆沉舟"没有回头。她笑了。\n+"陆沉舟"没有回头。她哭了。`,
 };
-test.each<[string, boolean, ...(readonly [JsonRecord, string, string])[]]>([
-  ['names somebody otherwise', false, [RENAME, '沉舟', '渊']],
-  ['corrects them', false, [CORRECT, '笑', '哭']],
-  ['reads them, and writes the chapter anew', false, [LOOK, '', ''], [WRITE, '她笑了。', '']],
-  ['reads their lines, and does so', false, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
+const [LEFT, BACK, ASKED] = ['are as it leaves them', 'come back', 'wait for their author'];
+test.each<[string, string | undefined, ...(readonly [JsonRecord, string, string])[]]>([
+  ['names somebody otherwise', LEFT, [RENAME, '沉舟', '渊']],
+  ['corrects them', LEFT, [CORRECT, '笑', '哭']],
+  ['reads them, and writes the chapter anew', LEFT, [LOOK, '', ''], [WRITE, '她笑了。', '']],
+  ['reads their lines, and does so', LEFT, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
   [
     'reads them in two pieces, and does so',
-    false,
+    LEFT,
     [LOOK_BELOW, '', ''],
     [LOOK_ABOVE, '', ''],
     [WRITE, '她笑了。', ''],
   ],
-  ['reads what is above them, and does so', true, [LOOK_ABOVE, '', ''], [WRITE, '她笑了。', '']],
-  ['finds their line, and takes it out', false, [FIND, '', ''], [TAKE_OUT, '她笑了。', '']],
-  ['writes on behind the part that it has read', false, [GO_ON, '头。', '头。\n\n雾散了。']],
-  ['writes the chapter from memory', true, [WRITE, '她笑了。', '']],
+  ['reads what is above them, and does so', BACK, [LOOK_ABOVE, '', ''], [WRITE, '她笑了。', '']],
+  ['finds their line, and takes it out', LEFT, [FIND, '', ''], [TAKE_OUT, '她笑了。', '']],
+  ['writes on behind the part that it has read', LEFT, [GO_ON, '头。', '头。\n\n雾散了。']],
+  ['writes the chapter from memory', BACK, [WRITE, '她笑了。', '']],
   [
     'does so after it has named somebody otherwise',
-    true,
+    BACK,
     [RENAME, '沉舟', '渊'],
     [WRITE, '渊"没有回头。她笑了。', '沉舟"没有回头。'],
   ],
-  ['deletes a line by its number', true, [TAKE_OUT, '"陆沉舟"没有回头。她笑了。', '']],
-  ['puts a copy back', true, [command(`cp /tmp/1.md ${PATH}`), '她笑了。', '']],
+  ['deletes a line by its number', ASKED, [TAKE_OUT, '"陆沉舟"没有回头。她笑了。', '']],
+  ['puts a copy back', BACK, [command(`cp /tmp/1.md ${PATH}`), '她笑了。', '']],
   [
     'names somebody otherwise in a copy, and puts that back',
-    true,
+    BACK,
     [command(`mv /tmp/1.md ${PATH}`), '沉舟"没有回头。她笑了。', '渊"没有回头。'],
   ],
-])(
-  'words that its author saves beside an agent that %s are lost unread: %s',
-  async (_, isLost, ...steps) => {
-    const before = '雾。\n\n"陆沉舟"没有回头。';
-    await writeFile(chapter(), before);
-    const run = begin();
-    const files = await follow(run);
-    const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
-    await writeProjectFile(project.id, PATH, `${before}她笑了。`);
-    for (const [call, from, to] of steps) {
-      await onCalls?.([call]);
-      await writeFile(chapter(), (await read()).replace(from, to));
-      await onAsked?.();
-      const answer = LOOKS.get(call)?.((await read()).split('\n')) ?? '';
-      await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
-    }
-    await end();
-    await files.end();
-    endRootRunWindow(run.id);
-    expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
-  },
-);
+])('words that its author saves beside an agent that %s %s', async (_, fate, ...steps) => {
+  const before = '雾。\n\n"陆沉舟"没有回头。';
+  await writeFile(chapter(), before);
+  const run = begin();
+  const files = await follow(run);
+  const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
+  await writeProjectFile(project.id, PATH, `${before}她笑了。`);
+  let written = '';
+  for (const [call, from, to] of steps) {
+    await onCalls?.([call]);
+    written = (await read()).replace(from, to);
+    await writeFile(chapter(), written);
+    await onAsked?.();
+    const answer = LOOKS.get(call)?.((await read()).split('\n')) ?? '';
+    await onAnswered?.({ name: '', input: `${call.arguments}`, answer, isRefused: false });
+  }
+  await end();
+  await files.end();
+  endRootRunWindow(run.id);
+  const { content, lacksSaved } = await readProjectFile(project.id, PATH);
+  const isBack = content !== written && content.includes('她笑了。');
+  expect(lacksSaved ? ASKED : isBack ? BACK : LEFT).toBe(fate);
+});
 
 test.each([
   ['from an older reading', true],
   ['once it has read the text without it', false],
 ])(
-  'a line that its author deletes beside an agent, and this writes again %s, comes back unread: %s',
+  'a line that its author deletes beside an agent, and this writes again %s, goes once more: %s',
   async (_, isUnread) => {
     const before = '雾。\n\n灯灭了。';
     await writeFile(chapter(), before);
@@ -478,33 +489,117 @@ test.each([
     await end();
     await files.end();
     endRootRunWindow(run.id);
-    expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isUnread);
+    expect(await read()).toBe(isUnread ? '雾。' : before);
   },
 );
 
 test.each([
   ['a command that divides the chapter', false, command('python3 divide.py')],
   ['an agent that puts a copy aside and writes it anew', true, WRITE],
-])('words that go to another file by %s are lost unread: %s', async (_, isLost, call) => {
-  const [above, below] = ['雾。', '"陆沉舟"没有回头。'];
-  await writeFile(chapter(), `${above}\n\n${below}`);
-  const run = begin();
-  const files = await follow(run);
-  const { onAsked, onCalls, end } = await openTurn(run);
-  await writeProjectFile(project.id, PATH, `${above}\n\n${below}\n\n她笑了。`);
-  await onCalls?.([call]);
-  await writeFile(join(project.folderPath, '下.md'), `${below}\n\n她笑了。`);
-  await writeFile(chapter(), isLost ? `${above}\n\n${below}` : above);
-  // An editor may look before the step has ended.
-  expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
-  await onAsked?.();
-  await end();
-  await files.end();
-  endRootRunWindow(run.id);
-  expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
-});
+])(
+  'words that go to another file by %s are missed where they were: %s',
+  async (_, isLost, call) => {
+    const [above, below] = ['雾。', '"陆沉舟"没有回头。'];
+    await writeFile(chapter(), `${above}\n\n${below}`);
+    const run = begin();
+    const files = await follow(run);
+    const { onAsked, onCalls, end } = await openTurn(run);
+    await writeProjectFile(project.id, PATH, `${above}\n\n${below}\n\n她笑了。`);
+    await onCalls?.([call]);
+    await writeFile(join(project.folderPath, '下.md'), `${below}\n\n她笑了。`);
+    await writeFile(chapter(), isLost ? `${above}\n\n${below}` : above);
+    // An editor may look before the step has ended.
+    expect((await readProjectFile(project.id, PATH)).lacksSaved).toBe(isLost);
+    await onAsked?.();
+    await end();
+    await files.end();
+    endRootRunWindow(run.id);
+    expect((await read()).includes('她笑了。')).toBe(isLost);
+  },
+);
 
-test('what an agent had read is told with the words that it has left out unread', async () => {
+const [FOG, BRIDGE, LAMP, SHIP] = [
+  '雾从江面漫上来。',
+  '桥上没有一个人。',
+  '灯一盏一盏灭了。',
+  '船在天亮前走了。',
+];
+const [SMILE, SIGH] = ['她忽然笑了。', '他叹了口气。'];
+const tell = (...paragraphs: readonly string[]) => paragraphs.join('\n\n');
+type Step = Readonly<Record<string, string | null>>;
+test.each<readonly [string, ...Step[]]>([
+  ['gives it another name', { '新.md': tell(FOG, BRIDGE, LAMP) }, { [PATH]: null }],
+  ['does so the other way round', { [PATH]: null }, { '新.md': tell(FOG, BRIDGE, LAMP) }],
+  ['moves it first', { [PATH]: null, '新.md': 'moved' }, { '新.md': tell(FOG, BRIDGE, LAMP) }],
+  ['joins it to another', { '下.md': tell(SHIP, FOG, BRIDGE, LAMP), [PATH]: null }],
+  ['divides it', { [PATH]: tell(FOG, BRIDGE), '下.md': tell(LAMP, SHIP) }],
+  ['divides it from below', { '下.md': tell(LAMP, SHIP) }, { [PATH]: tell(FOG, BRIDGE) }],
+  ['puts it aside', { [PATH]: null, '旧.md': 'moved' }, { [PATH]: tell(FOG, BRIDGE, LAMP) }],
+])(
+  'words saved in a chapter go along with an agent that %s, and writes from memory',
+  async (_, ...steps) => {
+    const before = tell(FOG, BRIDGE, LAMP, SHIP);
+    await writeFile(chapter(), before);
+    const run = begin();
+    const files = await follow(run);
+    const { onAsked, onCalls, onAnswered, end } = await openTurn(run);
+    await onAnswered?.({ name: '', input: LOOK.arguments, answer: before, isRefused: false });
+    await writeProjectFile(project.id, PATH, tell(FOG + SMILE, BRIDGE, SIGH + LAMP, SHIP));
+    const texts = async (names: readonly string[]) =>
+      Promise.all(names.map((name) => readFile(join(project.folderPath, name), 'utf8')));
+    for (const step of steps) {
+      await onCalls?.([command(JSON.stringify(step))]);
+      for (const [name, text] of Object.entries(step)) {
+        const file = join(project.folderPath, name);
+        if (text === 'moved') await rename(chapter(), file);
+        else if (text !== null) await writeFile(file, text);
+      }
+      if ((step as Step)[PATH] === null) await rm(chapter(), { force: true });
+      await onAsked?.();
+    }
+    await end();
+    await files.end();
+    endRootRunWindow(run.id);
+    const left = (await readdir(project.folderPath)).filter((name) =>
+      /^(?:EP1|新|下)\.md$/.test(name),
+    );
+    const all = (await texts(left)).join('\n');
+    for (const own of [SMILE, SIGH]) expect(all.split(own)).toHaveLength(2);
+    for (const name of [...left, '旧.md'])
+      await rm(join(project.folderPath, name), { force: true });
+  },
+);
+
+test.each([
+  ['has ended', true],
+  ['is still at work', false],
+])(
+  'an agent that writes from memory leaves the words of another one that %s',
+  async (_, hasEnded) => {
+    await writeFile(chapter(), tell(FOG, LAMP));
+    const [own, other] = [begin(), begin()];
+    const [files, others] = [await follow(own), await follow(other)];
+    const endOther = async () => {
+      await others.end();
+      endRootRunWindow(other.id);
+    };
+    const { onAsked, onCalls, onAnswered, end } = await openTurn(own);
+    const look = { name: '', input: LOOK.arguments, answer: await read(), isRefused: false };
+    await onAnswered?.(look);
+    await patch(other, '', () => writeFile(chapter(), tell(FOG, BRIDGE, LAMP)));
+    if (hasEnded) await endOther();
+    await onCalls?.([command(`cat > ${PATH} <<EOF\n${tell(FOG, SHIP)}\nEOF`)]);
+    await writeFile(chapter(), tell(FOG, SHIP));
+    await onAsked?.();
+    await end();
+    await files.end();
+    endRootRunWindow(own.id);
+    if (!hasEnded) await endOther();
+    expect(await read()).toBe(tell(FOG, BRIDGE, SHIP));
+  },
+);
+
+test('a sentence that an agent has read half written stands there once when it has left out the rest', async () => {
   await writeFile(chapter(), '雾。');
   const run = begin();
   const files = await follow(run);
@@ -519,8 +614,7 @@ test('what an agent had read is told with the words that it has left out unread'
   await end();
   await files.end();
   endRootRunWindow(run.id);
-  const told = { lacksSaved: true, writtenFrom: half };
-  expect(await readProjectFile(project.id, PATH)).toMatchObject(told);
+  expect(await read()).toBe(`${half}走了。`);
 });
 
 test('runs that were killed with their host are told apart like those that ended', async () => {

@@ -329,7 +329,7 @@ describe('a run that ends well', () => {
     ['moves the chapter', '换个名字', '', false],
     ['writes another chapter', '整章重写', '雾里有人。\n\n桥断了。\n\n天亮。', false],
   ])(
-    'knows of an agent that %s, asked 「%s」, whether it has missed what its author had added',
+    'puts back what its author had added where an agent that %s, asked 「%s」, has missed it',
     async (_how, request, cmd, isMissed, more = '') => {
       const path = `正文/${cmd.length}.md`;
       const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
@@ -357,17 +357,12 @@ describe('a run that ends well', () => {
         if (cmd) await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
         else await rm(join(project.folderPath, path));
         await listen.mock.lastCall?.[1].onAsked?.();
-        const told = isMissed
-          ? { lacksSaved: true, writtenFrom: fog + more }
-          : { lacksSaved: false };
-        const found = readProjectFile(project.id, path);
-        if (cmd) expect(await found).toMatchObject(told);
-        else await expect(found).rejects.toThrow('找不到文件');
       };
       await start(request);
-      const kept = isMissed ? [{ name: path, startedFrom: fog + more, text: own }] : [];
-      expect(await draftHandlers.readDrafts(project.id, 'saved')).toMatchObject(kept);
-      await draftHandlers.forgetDraft(project.id, 'saved', path);
+      const found = readProjectFile(project.id, path);
+      if (cmd) expect((await found).content.includes('她没有回头。')).toBe(isMissed);
+      else await expect(found).rejects.toThrow('找不到文件');
+      expect(await draftHandlers.readDrafts(project.id, 'saved')).toEqual([]);
     },
   );
 
