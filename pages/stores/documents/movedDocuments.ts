@@ -1,10 +1,18 @@
 import { joinTexts } from '../../../shared/joinTexts';
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
 import { isMostlyIn } from '../../../shared/textLikeness';
-import { type Draft, hasUnsavedDraft, type MovedDocument, type OpenFile } from '../rightPanelTabs';
+import { bridge } from '../../bridge/bridge';
+import {
+  type Draft,
+  hasUnsavedDraft,
+  type MovedDocument,
+  type OpenFile,
+  openedAs,
+} from '../rightPanelTabs';
 import { useWorkspaceStore } from '../workspaceStore';
 import {
   forgetSaves,
+  hasAgent,
   moveSaves,
   type OwnWords,
   overwrittenWords,
@@ -193,9 +201,16 @@ export async function followRenames(
   // The work is away with its disk, and comes back as it was.
   if (files.length === 0) return;
   const documents = filesOf([...drafts(), ...(await waitingDrafts(projectId))]);
+  const isAgents = hasAgent(projectId);
   const find = async (file: OpenFile) => {
-    const before = lastPlaces(projectId, file);
-    return [file, await findMoved(projectId, file, before, files).catch(() => undefined)] as const;
+    // An agent may only have put it aside, and have written it anew where it was.
+    const home = openedAs(file);
+    if (isAgents && home !== file.path && files.some(({ path }) => path === home)) {
+      const there = await bridge.readFile(projectId, home).catch(() => undefined);
+      if (isMostlyIn(file.content, there?.content)) return [file, home] as const;
+    }
+    const to = findMoved(projectId, file, lastPlaces(projectId, file), files, isAgents);
+    return [file, await to.catch(() => undefined)] as const;
   };
   await moveAll(projectId, await Promise.all(documents.map(find)));
   rememberPlaces(projectId, filesOf(drafts()), files);

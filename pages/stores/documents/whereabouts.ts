@@ -72,13 +72,15 @@ const isSame = (one?: ProjectFileEntry, other?: ProjectFileEntry): boolean =>
 
 /**
  * Where a document lies by now, should its file be gone or another have taken its place. An older copy that
- * says the same is no new place, and a file that was written anew is still the same one.
+ * says the same is no new place, and a file that was written anew is still the same one. An agent may have given it
+ * another text as well.
  */
 export async function findMoved(
   projectId: string,
   document: OpenFile,
   before: Files,
   files: Files,
+  isRewritten = false,
 ): Promise<string | undefined> {
   const { path, content } = document;
   const known = new Map(before.map((file) => [file.path, file]));
@@ -87,7 +89,9 @@ export async function findMoved(
   const isTaken = now && !isKnown(now) && before.some((file) => isSame(file, now));
   if (before.length === 0 || (now && !isTaken)) return undefined;
   const size = new TextEncoder().encode(content).length;
-  const places = files.filter((file) => file.size === size && !isKnown(file));
+  const isLikely = (file: ProjectFileEntry) =>
+    file.size === size || (isRewritten && !now && isEditableTextPath(file.path));
+  const places = files.filter((file) => isLikely(file) && !isKnown(file));
   const texts = await Promise.all(places.map((place) => bridge.readFile(projectId, place.path)));
   return placeOf(document, texts);
 }
