@@ -396,6 +396,7 @@ test.each([[[PATH]], [`apply_patch <<EOF\n*** Update File: ${PATH}\nEOF`]])(
 const command = (cmd: string) => ({ name: 'exec_command', arguments: JSON.stringify({ cmd }) });
 const LOOK = command(`cat ${PATH}`);
 const LOOK_AT_LINES = command(`nl -ba ${PATH}`);
+const LOOK_AT_TWO = command(`cat ${PATH} 下.md`);
 const LOOK_ABOVE = command(`sed -n 1,2p ${PATH}`);
 const LOOK_BELOW = command(`sed -n '3,$p' ${PATH}`);
 const FIND = command(`rg -n 她笑 ${PATH}`);
@@ -404,6 +405,7 @@ const TAKE_OUT = command(`sed -i 3d ${PATH}`);
 const LOOKS = new Map<JsonRecord, (lines: readonly string[]) => string>([
   [LOOK, (lines) => lines.join('\n')],
   [LOOK_AT_LINES, (lines) => lines.map((line, i) => `     ${i + 1}\t${line}\r\n`).join('')],
+  [LOOK_AT_TWO, (lines) => `${lines.join('\n')}# 下\n\n船来了。`],
   [LOOK_ABOVE, (lines) => lines.slice(0, 2).join('\n')],
   [LOOK_BELOW, (lines) => lines.slice(2).join('\n')],
   [FIND, (lines) => `3:${lines[2]}`],
@@ -420,6 +422,7 @@ test.each<[string, string | undefined, ...(readonly [JsonRecord, string, string]
   ['names somebody otherwise', LEFT, [RENAME, '沉舟', '渊']],
   ['corrects them', LEFT, [CORRECT, '笑', '哭']],
   ['reads them, and writes the chapter anew', LEFT, [LOOK, '', ''], [WRITE, '她笑了。', '']],
+  ['reads two chapters at once, and does so', LEFT, [LOOK_AT_TWO, '', ''], [WRITE, '她笑了。', '']],
   ['reads their lines, and does so', LEFT, [LOOK_AT_LINES, '', ''], [WRITE, '她笑了。', '']],
   [
     'reads them in two pieces, and does so',

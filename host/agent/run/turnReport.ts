@@ -122,8 +122,16 @@ export function createTurnReport(run: AgentRun, mark: string) {
     const whole = [...found].flatMap(([path, digest]) => {
       if (!digest?.text?.length) return [];
       const { hash, text } = digest;
-      const lines = unshown.get(hash) ?? trimmedLines(Buffer.from(text).toString()).filter(Boolean);
-      const rest = lines.filter((line) => !shown.has(line));
+      const all = trimmedLines(Buffer.from(text).toString()).filter(Boolean);
+      const lines = unshown.get(hash) ?? all;
+      // Of two texts that are shown at once, the last line of one and the first of the next may stand on one line.
+      const isAtEdge = (line: string) =>
+        [...shown].some(
+          (one) =>
+            (line === all.at(-1) && one.startsWith(line)) ||
+            (line === all[0] && one.endsWith(line)),
+        );
+      const rest = lines.filter((line) => !shown.has(line) && !isAtEdge(line));
       if (rest.length === 0) return { path, hash, text };
       unshown.set(hash, rest);
       if (rest.length < lines.length) unread?.onShown(path, rest);
