@@ -4,7 +4,7 @@ import { isEditableTextPath } from '../../shared/fileKinds';
 import type { ProjectRecord } from '../../shared/records/project';
 import { changingDocuments, copyingFiles } from '../disk/documents';
 import { readIfPresent } from '../disk/existence';
-import { resolveProjectPath, toProjectRelative } from '../disk/projectPaths';
+import { resolveProjectPath, resolveWritablePath, toProjectRelative } from '../disk/projectPaths';
 import { unlessSilent } from '../disk/reachFolder';
 import { replaceDocument } from '../disk/replaceDocument';
 import { digestBytes, type FileDigest, isComparedPath } from '../disk/threads/digests';
@@ -210,7 +210,7 @@ async function putBack(
   project: ProjectRecord,
   { runId, unread, written, latest, completed }: Watcher,
 ): Promise<void> {
-  const { id, folderPath } = project;
+  const { id } = project;
   const leftOut = folders.get(id)?.leftOut ?? new Map<string, LeftOut>();
   const files = written();
   if (latest.size === 0 || ![...files.keys()].some(unread.savedWords)) return;
@@ -218,11 +218,14 @@ async function putBack(
   const texts = new Map(Array.from(files, ([path, left]) => [path, left && textOf(left)]));
   for (const [path, text] of unread.putBack(texts, (path) => latest.has(path))) {
     const now = texts.get(path) ?? '';
-    const isAsWritten = (present: Buffer | undefined) => `${present}` === now;
-    const isThere = text === now || replaceDocument(join(folderPath, path), text, isAsWritten);
-    if (!(await isThere)) continue;
-    leftOut.set(path, false);
     if (text === now) continue;
+    const isAsWritten = (present: Buffer | undefined) => `${present}` === now;
+    const isDone = await resolveWritablePath(project, path)
+      .then((file) => replaceDocument(file, text, isAsWritten))
+      .catch(() => false);
+    // Another program may hold the file, or the disk be full: a page tries again, or asks.
+    if (!isDone) leftOut.set(path, true);
+    if (!isDone) continue;
     const own = files.get(path);
     if (own?.text) {
       // Its next answers may begin with it.
@@ -230,9 +233,6 @@ async function putBack(
       completed.set(path, own.hash);
     }
     note(id, path, digestOf(text), [runId]);
-    for (const other of watchersOf(id)) {
-      if (other.unread !== unread) other.unread.onSaved(path, now, text);
-    }
   }
   latest.clear();
   // Offered back as well, these words would stand there twice.
