@@ -119,11 +119,12 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   if (isAsWas(own)) return others;
   if (own === others) return own;
   const wordsOf = (text: string) => text.slice(edgeOf(text).length);
-  // Where both have taken its words out, no blank line is left of it.
+  // Where its words are gone, no blank line is left of it.
   if (!wordsOf(own) && !wordsOf(others)) return '';
+  const begin = (text: string, words: string) => words && edgeOf(text) + words;
   // Who begins or ends a paragraph there leaves its words to the other.
-  if (wordsOf(own) === wordsOf(was)) return edgeOf(own) + wordsOf(others);
-  if (wordsOf(others) === wordsOf(was)) return edgeOf(others) + wordsOf(own);
+  if (wordsOf(own) === wordsOf(was)) return begin(own, wordsOf(others));
+  if (wordsOf(others) === wordsOf(was)) return begin(others, wordsOf(own));
   // Many write on in a sentence that was saved half written.
   const { head, tail } = changeBetween(was, own);
   const change = changeBetween(was, others);

@@ -250,6 +250,11 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
         // What has come along by itself, the agent has not read either.
         const all = isLeftOut ? joinEach(asRead, text, there) : there;
         const read = isLeftOut ? there : (joinEach(text, asRead, there) ?? there);
+        // What is missing may have its place in a part that is yet to come.
+        if (!isMoved && all?.[0] === there[0]) {
+          leftOut.set(path, false);
+          continue;
+        }
         for (const [index, place] of places.entries()) {
           const now = all?.[index];
           const isPart = places.length > 1 && place !== path;

@@ -130,7 +130,9 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // What an agent writes is taken back below its answer, and is no step of the author's.
   const isJoined = isOwn || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
-  workspace().setPendingDiskFilePath(text === undefined ? opened.path : null);
+  // What was saved may yet come to another file, where an agent divides the document.
+  const isAsked = text === undefined && (isUnsaved || !hasAgent(projectId));
+  workspace().setPendingDiskFilePath(isAsked ? opened.path : null);
   // All that was typed is in the file already: kept any longer, it would hide what comes there next.
   if (isUnsaved && text === file.content) await forgetDraft(projectId, opened.path);
 }
