@@ -143,8 +143,9 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     // Of a long night's many files, only those can hold something that have come since the last look.
     const others = [...texts].filter(([other]) => other !== path && (isNew(path) || isNew(other)));
     if (here !== undefined) {
-      // A copy is no part.
-      const isPart = (now?: string) => isMostlyIn(now, asRead) && !isMostlyIn(here, now);
+      // A part holds what is missing here. A copy has all, and many notes have the same headings.
+      const isPart = (now?: string) =>
+        isMostlyIn(now, asRead) && !isMostlyIn(now, here) && !isMostlyIn(here, now);
       const parts = others.filter(([, now]) => isPart(now));
       return { places: [path, ...parts.map(([part]) => part)], isMoved: parts.length > 0 };
     }
