@@ -236,7 +236,12 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
      */
     putBack(texts: Texts, isNew: (path: string) => boolean): ReadonlyMap<string, string> {
       const next = new Map<string, string>();
-      for (const [path, known] of [...documents]) {
+      const isThere = ([path]: readonly [string, Known]) => texts.get(path) !== undefined;
+      // What has come from other files finds each text whole.
+      const order = [...documents].sort(
+        (one, other) => Number(isThere(other)) - Number(isThere(one)),
+      );
+      for (const [path, known] of order) {
         const { text = '', asRead } = known.saved ?? {};
         if (!asRead || !texts.has(path) || texts.get(path) === text) continue;
         const { places, isMoved } = findPlaces(path, known, texts, isNew);

@@ -573,6 +573,25 @@ test.each<readonly [string, ...Step[]]>([
   },
 );
 
+test('words saved in two chapters stand in the one that an agent makes of both from memory', async () => {
+  const below = join(project.folderPath, '下.md');
+  await writeFile(chapter(), tell(FOG, BRIDGE));
+  await writeFile(below, tell(LAMP, SHIP));
+  const run = begin();
+  const files = await follow(run);
+  const { onAsked, onCalls, end } = await openTurn(run);
+  await writeProjectFile(project.id, '下.md', tell(LAMP, SIGH, SHIP));
+  await writeProjectFile(project.id, PATH, tell(FOG, SMILE, BRIDGE));
+  await onCalls?.([command(`cat > ${PATH} <<EOF\n${tell(FOG, BRIDGE, LAMP, SHIP)}\nEOF`)]);
+  await writeFile(chapter(), tell(FOG, BRIDGE, LAMP, SHIP));
+  await rm(below);
+  await onAsked?.();
+  await end();
+  await files.end();
+  endRootRunWindow(run.id);
+  expect(await read()).toBe(tell(FOG, SMILE, BRIDGE, LAMP, SIGH, SHIP));
+});
+
 test.each([
   ['has ended', true],
   ['is still at work', false],
