@@ -309,6 +309,21 @@ test.each<[string, Files, readonly string[]]>([
   },
 );
 
+test('an agent still knows what it has read under another name', async () => {
+  const moved = await changesOf({ '旧.md': '雾。' }, { '旧.md': null, '新.md': '雾。' });
+  const hashes = moved.flatMap(({ nextHash }) => nextHash ?? []);
+  // Its author has written on there before its end.
+  const changes = moved.map((change) => ({ ...change, isPartlyUnseen: true as const }));
+  await lay({ '新.md': '雾。她笑了。' });
+  const events = [
+    { type: 'read' as const, paths: ['旧.md'], hashes, at: '' },
+    { type: 'file-change' as const, changes, at: '' },
+  ];
+  expect(await listUnseenTexts(project, [events], '9')).toMatchObject([
+    { path: '新.md', known: new Set(hashes) },
+  ]);
+});
+
 test.each<[string, Files, readonly string[], readonly string[]]>([
   ['nothing else has happened', {}, ['2 二', '3 三', '5 五'], ['3 二', '4 三']],
   ['the author writes on in one', { '3': '二，我的' }, ['3 二，我的', '4 三', '5 五'], []],

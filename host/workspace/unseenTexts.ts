@@ -54,8 +54,12 @@ interface KnownTexts {
 function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
   const known = new Map<string, string | undefined>();
   const all = new Map<string, Set<string>>();
-  const learn = (path: string, ...hashes: readonly string[]) =>
+  /** Those of all files: what it gives another name, it still knows. */
+  const texts = new Set<string>();
+  const learn = (path: string, ...hashes: readonly string[]) => {
     all.set(path, new Set([...(all.get(path) ?? []), ...hashes]));
+    for (const hash of hashes) texts.add(hash);
+  };
   for (const events of runs) {
     const read = textsRead(events);
     const isKnown = (path: string, hash: string | undefined) =>
@@ -76,17 +80,16 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
         hasWritten(events, change);
       return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
     };
+    for (const [path, hashes] of read) learn(path, ...hashes);
     for (const change of changes) {
+      const { path, nextHash = '', writtenHash } = change;
       // Others may have gone on from what it has written itself.
-      const isOwn = !isWrittenAlone(change) && hasWritten(events, change);
-      const text = change.writtenHash ?? (isOwn ? change.nextHash : undefined);
-      if (text) learn(change.path, text);
+      const isOwn = texts.has(nextHash) || (!isWrittenAlone(change) && hasWritten(events, change));
+      const text = writtenHash ?? (isOwn ? nextHash : undefined);
+      if (text) learn(path, text);
     }
     const left = changes.map((change) => [change.path, textLeft(change)] as const);
-    for (const [path, hashes] of read) {
-      known.set(path, hashes.at(-1));
-      learn(path, ...hashes);
-    }
+    for (const [path, hashes] of read) known.set(path, hashes.at(-1));
     for (const [path, text] of left) {
       known.set(path, text);
       if (text && text !== GONE && text !== UNSEEN) learn(path, text);
