@@ -54,12 +54,8 @@ interface KnownTexts {
 function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
   const known = new Map<string, string | undefined>();
   const all = new Map<string, Set<string>>();
-  /** Those of all files: what it gives another name, it still knows. */
-  const texts = new Set<string>();
-  const learn = (path: string, ...hashes: readonly string[]) => {
+  const learn = (path: string, ...hashes: readonly string[]) =>
     all.set(path, new Set([...(all.get(path) ?? []), ...hashes]));
-    for (const hash of hashes) texts.add(hash);
-  };
   for (const events of runs) {
     const read = textsRead(events);
     const isKnown = (path: string, hash: string | undefined) =>
@@ -69,7 +65,8 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
     const strange = new Set(
       changes.filter((one) => !isWrittenAlone(one) || !isKnown(one.path, hashBefore(one))),
     );
-    const moves = strange.size > 0 ? groupMoves(changes) : undefined;
+    const hasMoved = changes.some(({ action }) => action === 'delete');
+    const moves = strange.size > 0 || hasMoved ? groupMoves(changes) : undefined;
     const textLeft = (change: ProjectFileChange) => {
       const { path, action, nextHash } = change;
       if (action === 'delete') return GONE;
@@ -82,9 +79,11 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
     };
     for (const [path, hashes] of read) learn(path, ...hashes);
     for (const change of changes) {
-      const { path, nextHash = '', writtenHash } = change;
+      const { path, nextHash, writtenHash } = change;
+      // What it has given another name, it still knows.
+      for (const moved of moves?.get(change) ?? []) learn(path, ...(all.get(moved.path) ?? []));
       // Others may have gone on from what it has written itself.
-      const isOwn = texts.has(nextHash) || (!isWrittenAlone(change) && hasWritten(events, change));
+      const isOwn = !isWrittenAlone(change) && hasWritten(events, change);
       const text = writtenHash ?? (isOwn ? nextHash : undefined);
       if (text) learn(path, text);
     }
