@@ -207,6 +207,9 @@ test('undo takes back what the author typed beside the agent, and nothing that i
   await saved('雾散。\n船来。\n灯亮。');
   await choose('redo');
   await saved('雾散。\n船来。\n灯亮。钟响。');
+  // With the caret in the composer, none of it is meant.
+  for (const _ of '12') await page.locator('.composer-field').press('Control+z');
+  expect(await area.inputValue()).toBe('雾散。\n船来。\n灯亮。钟响。');
 });
 
 test('whoever writes in a plain text writes on when it is made Markdown', async () => {

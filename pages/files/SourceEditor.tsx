@@ -76,7 +76,8 @@ export const SourceEditor = memo(function SourceEditor({
       rewrite(area.current, own.current.value);
     };
     const input = (event: InputEvent) => {
-      if (!event.inputType.startsWith('history')) return;
+      // With the caret in another field, it is that one's.
+      if (!event.inputType.startsWith('history') || event.defaultPrevented) return;
       event.preventDefault();
       step(event.inputType === 'historyUndo' ? 'undo' : 'redo');
     };
