@@ -1,13 +1,8 @@
 import { joinTexts } from '../../shared/joinTexts';
-import type { ProjectFileChange } from '../../shared/records/file';
 import type { ProjectRecord } from '../../shared/records/project';
-import type { RunEvent } from '../../shared/records/runEvent';
-import { trimmedLines } from '../../shared/textLikeness';
 import { readRemoved } from '../projects/keptForUndo';
-import { textBefore } from './diffText';
-import { ownChangesIn } from './ownChanges';
 import { snapshotFiles } from './snapshots';
-import { hashBefore, type UnseenText } from './unseenTexts';
+import type { Learnt, UnseenText } from './unseenTexts';
 import { unreadBy } from './whoWrote';
 
 /*
@@ -15,64 +10,39 @@ import { unreadBy } from './whoWrote';
  * its author has gone on in it since its last answer. So these words are followed as if they were saved beside it.
  */
 
-/** An author goes on from one of the last texts. In a month of answers, a novel may have had hundreds. */
-const LAST = 6;
-
-/** The texts before and after some changes, by their digests. */
-function textsTold(changes: readonly ProjectFileChange[]) {
-  const told = new Map<string | undefined, string | undefined>();
-  for (const change of changes) {
-    told.set(change.nextHash, change.nextContent).set(hashBefore(change), textBefore(change));
+/** What an agent remembers of a document: the text that it knew last as a whole, with what it has changed there since. */
+async function recall(projectId: string, learnt: readonly Learnt[]): Promise<string | undefined> {
+  const isWhole = (how: Learnt) => typeof how === 'string' || how.found === undefined;
+  const [first, ...changes] = learnt.slice(learnt.findLastIndex(isWhole));
+  if (first === undefined || !isWhole(first)) return undefined;
+  let text =
+    typeof first === 'string' ? `${(await readRemoved(projectId, first)) ?? ''}` : first.left;
+  let found: string | undefined;
+  for (const [index, how] of changes.entries()) {
+    if (typeof how === 'string') continue;
+    found ??= how.found ?? '';
+    const next = changes[index + 1];
+    // Where nobody else has written in between, several changes are one.
+    if (typeof next === 'object' && next.found === how.left) continue;
+    text = joinTexts(found, text, how.left) ?? text;
+    found = undefined;
   }
-  return told;
+  return text || undefined;
 }
-
-/** How many lines only one of two texts has. */
-function distance(one: string, other: string): number {
-  const [lines, others] = [new Set(trimmedLines(one)), new Set(trimmedLines(other))];
-  const shared = [...lines].filter((line) => others.has(line)).length;
-  return lines.size + others.size - 2 * shared;
-}
-
-/** The text from which its author has gone on: of those that the agent knows, the nearest, the last of equal ones. */
-const nearestTo = (text: string, versions: readonly string[]): string | undefined =>
-  versions.includes(text)
-    ? text
-    : versions
-        .toReversed()
-        .map((version) => ({ version, far: distance(version, text) }))
-        .sort((a, b) => a.far - b.far)[0]?.version;
 
 export async function followEarlierWords(
-  project: ProjectRecord,
+  { id, folderPath }: ProjectRecord,
   runId: string,
-  runs: readonly (readonly RunEvent[])[],
   unseen: readonly UnseenText[],
   request: string,
 ): Promise<void> {
-  const paths = new Set(unseen.map(({ path }) => path));
-  const changes = ownChangesIn(runs.flat());
-  const now = await snapshotFiles(project, [...paths]);
-  for (const { path, known = [] } of unseen) {
-    const text = Buffer.from(now.get(path)?.text ?? '').toString();
-    if (!text) continue;
-    const recent = changes.filter((change) => change.path === path).slice(-LAST);
-    const told = textsTold(recent);
-    const versions = await Promise.all(
-      [...known]
-        .slice(-LAST)
-        .map(async (hash) => told.get(hash) ?? (await readRemoved(project.id, hash))),
-    );
-    const texts = versions.flatMap((version) => version?.toString() ?? []);
-    // What it has put among words that it had not read, it knows as well.
-    for (const change of recent) {
-      const [found, left] = [textBefore(change), change.nextContent];
-      if (!found || !left || texts.includes(left)) continue;
-      const seen = nearestTo(found, texts);
-      const joined = seen && joinTexts(found, seen, left);
-      if (joined) texts.push(joined);
-    }
-    const before = nearestTo(text, texts);
-    if (before) unreadBy(project.id, runId)?.onWrittenBefore(path, before, text, request);
+  const now = await snapshotFiles(
+    { folderPath },
+    unseen.map(({ path }) => path),
+  );
+  for (const { path, learnt = [] } of unseen) {
+    const text = `${Buffer.from(now.get(path)?.text ?? '')}`;
+    const known = text && (await recall(id, learnt));
+    if (known) unreadBy(id, runId)?.onWrittenBefore(path, known, text, request);
   }
 }

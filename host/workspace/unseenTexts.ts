@@ -40,11 +40,17 @@ const hasWritten = (events: readonly RunEvent[], { nextContent, nextHash }: Proj
 const GONE = 'gone';
 const UNSEEN = 'unseen';
 
+/**
+ * How an agent came to know a text: it has read all of it, which has this digest, or has said all of it. Else it has only
+ * changed what it `found`.
+ */
+export type Learnt = string | { readonly found?: string; readonly left: string };
+
 interface KnownTexts {
   /** By its files, the digest of the text that an agent knows last. */
   readonly last: ReadonlyMap<string, string | undefined>;
-  /** Those of all that it has ever known there. */
-  readonly all: ReadonlyMap<string, ReadonlySet<string>>;
+  /** How it came to know what it remembers of them, also by their earlier names. */
+  readonly learnt: ReadonlyMap<string, readonly Learnt[]>;
 }
 
 /**
@@ -53,9 +59,7 @@ interface KnownTexts {
  */
 function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
   const known = new Map<string, string | undefined>();
-  const all = new Map<string, Set<string>>();
-  const learn = (path: string, ...hashes: readonly string[]) =>
-    all.set(path, new Set([...(all.get(path) ?? []), ...hashes]));
+  const learnt = new Map<string, readonly Learnt[]>();
   for (const events of runs) {
     const read = textsRead(events);
     const isKnown = (path: string, hash: string | undefined) =>
@@ -77,24 +81,26 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
         hasWritten(events, change);
       return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
     };
-    for (const [path, hashes] of read) learn(path, ...hashes);
+    const learn = (path: string, how: Learnt) =>
+      learnt.set(path, [...(learnt.get(path) ?? []), how]);
+    for (const [path, hashes] of read) for (const hash of hashes) learn(path, hash);
     for (const change of changes) {
-      const { path, nextHash, writtenHash } = change;
-      // What it has given another name, it still knows.
-      for (const moved of moves?.get(change) ?? []) learn(path, ...(all.get(moved.path) ?? []));
-      // Others may have gone on from what it has written itself.
-      const isOwn = !isWrittenAlone(change) && hasWritten(events, change);
-      const text = writtenHash ?? (isOwn ? nextHash : undefined);
-      if (text) learn(path, text);
+      const { path, action, nextHash = '', nextContent: left, writtenHash } = change;
+      if (left === undefined) continue;
+      const isFrom = (one: ProjectFileChange) => one.action === 'delete' && one.path !== path;
+      const from = action === 'create' ? moves?.get(change)?.find(isFrom) : change;
+      // What it gives another name, it still knows.
+      if (action === 'create') learnt.set(path, learnt.get(from?.path ?? '') ?? []);
+      if (writtenHash) learn(path, writtenHash);
+      else if (hasWritten(events, change) || read.get(path)?.includes(nextHash))
+        learn(path, { left });
+      else learn(path, { found: from && textBefore(from), left });
     }
     const left = changes.map((change) => [change.path, textLeft(change)] as const);
     for (const [path, hashes] of read) known.set(path, hashes.at(-1));
-    for (const [path, text] of left) {
-      known.set(path, text);
-      if (text && text !== GONE && text !== UNSEEN) learn(path, text);
-    }
+    for (const [path, text] of left) known.set(path, text);
   }
-  return { last: known, all };
+  return { last: known, learnt };
 }
 
 /** What stood in each file before the last run that changed it, by its digest. */
@@ -127,8 +133,8 @@ export interface UnseenText {
   readonly since?: Date;
   /** It is what it was before the agent last changed it. */
   readonly isTakenBack: boolean;
-  /** The digests of what the agent has known there. */
-  readonly known?: ReadonlySet<string>;
+  /** How the agent came to know what it remembers of it. */
+  readonly learnt?: readonly Learnt[];
 }
 
 /**
@@ -145,9 +151,9 @@ export async function listUnseenTexts(
     (path) => !path.startsWith(`${SKILL_DRAFTS_FOLDER}/`),
   );
   const unseen = written.map((path) => [path, UNSEEN] as const);
-  const { last, all } = textsKnown(runs);
+  const { last, learnt } = textsKnown(runs);
   const changed = await listChanged(project, runs, new Map([...unseen, ...last]));
-  return changed.map((text) => ({ ...text, known: all.get(text.path) }));
+  return changed.map((text) => ({ ...text, learnt: learnt.get(text.path) }));
 }
 
 /**

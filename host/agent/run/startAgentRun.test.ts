@@ -321,16 +321,25 @@ describe('a run that ends well', () => {
   });
 
   const fog = '雾从河心起来。\n\n船来了。\n\n灯灭了。';
-  test.each<[string, string, string, boolean, string?]>([
+  const bridge = '\n\n桥断了。天黑了。';
+  test.each<[string, string, string, boolean, string?, string?]>([
     ['writes the chapter from memory', '改改结尾', fog.replace('灭', '还亮着'), true],
     ['does so after it has gone on', '换个写法', `${fog}\n\n桥断了。`, true, '\n\n天亮了。'],
+    [
+      'does so once they have corrected its own',
+      '改改结尾',
+      fog.replace('灭', '还亮着') + bridge,
+      true,
+      bridge,
+      '天黑了。',
+    ],
     ['takes it out of what stands there', '删掉我加的那句', "sed -i 's/她.*头。//'", false],
     ['writes the chapter without it', '删掉「她没有回头」', fog, false],
     ['moves the chapter', '换个名字', '', false],
     ['writes another chapter', '整章重写', '雾里有人。\n\n桥断了。\n\n天亮。', false],
   ])(
     'puts back what its author had added where an agent that %s, asked 「%s」, has missed it',
-    async (_how, request, cmd, isMissed, more = '') => {
+    async (_how, request, cmd, isMissed, more = '', wrong = '错字') => {
       const path = `正文/${cmd.length}.md`;
       const listen = vi.spyOn(localAiBridge, 'setReasoningListener');
       const call = (input: string) => ({
@@ -352,6 +361,7 @@ describe('a run that ends well', () => {
       await write(path, own.replace(more, ''));
       step = (turn) => writeByCommand(turn, path, own);
       if (more) await start('再写一段');
+      if (own.includes(wrong)) await write(path, own.replace(wrong, ''));
       step = async (turn) => {
         await listen.mock.lastCall?.[1].onCalls?.([call(cmd)]);
         if (cmd) await writeByCommand(turn, path, cmd.startsWith('雾') ? cmd : fog);
@@ -360,7 +370,8 @@ describe('a run that ends well', () => {
       };
       await start(request);
       const found = readProjectFile(project.id, path);
-      if (cmd) expect((await found).content.includes('她没有回头。')).toBe(isMissed);
+      const has = async (words: string) => (await found).content.includes(words);
+      if (cmd) expect([await has('她没有回头。'), await has(wrong)]).toEqual([isMissed, false]);
       else await expect(found).rejects.toThrow('找不到文件');
       expect(await draftHandlers.readDrafts(project.id, 'saved')).toEqual([]);
     },

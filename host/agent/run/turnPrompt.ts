@@ -114,7 +114,7 @@ async function tellRewrittenFiles(
       ? ` Where a change was taken back, what you said of it no longer holds, such as a new name or another hero${order}.`
       : '';
   run.active.toldUnseen = named.map(({ path }) => path);
-  await followEarlierWords(run.project, run.id, runs, named, run.input.instruction);
+  await followEarlierWords(run.project, run.id, named, run.input.instruction);
   const others = rewritten.length - named.length;
   if (others > 0) lines.push(`- ${others} others: look first at whichever you want to change`);
   return `## Files that others have changed in the meantime
