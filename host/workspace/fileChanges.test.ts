@@ -320,7 +320,7 @@ test('an agent still knows what it has read under another name', async () => {
     { type: 'file-change' as const, changes, at: '' },
   ];
   expect(await listUnseenTexts(project, [events], '9')).toMatchObject([
-    { path: '新.md', known: new Set(hashes) },
+    { path: '新.md', learnt: [...hashes, { found: '雾。', left: '雾。' }] },
   ]);
 });
 
