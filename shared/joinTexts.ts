@@ -148,6 +148,10 @@ function joinAdded(own: string, others: string): string | undefined {
 /** Whether the other text has a place for what has come. */
 function isPlaced(added: string, other: readonly Place[], at: number): boolean {
   if (added === '' || other[at]?.is) return true;
+  // What goes on in a paragraph stays in it, though others have given it fewer sentences.
+  const begin = other.findLastIndex(({ was }, index) => index <= at && beginsParagraph(was));
+  const isInside = !beginsParagraph(added) && begin < at;
+  if (isInside && other.slice(begin, at).some(({ is }) => is)) return true;
   // A paragraph finds it also above what is below. At the end there is one, unless nothing else has stayed.
   const isBeside = other[at + 1]?.is ?? other.some(({ is }) => is);
   return beginsParagraph(added) && Boolean(isBeside);
