@@ -134,15 +134,16 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   return others.slice(0, place) + own.slice(head, own.length - tail) + others.slice(place);
 }
 
-/** What two have added behind one sentence. */
-function joinAdded(own: string, others: string): string | undefined {
+/** What two have added behind one sentence. Where others have given it in several, as a passage, its author's come last. */
+function joinAdded(own: string, others: string, isPassage: boolean): string | undefined {
   // Others may have read half of a sentence that its author has finished since.
   if (own.startsWith(others)) return own;
   if (own === '') return others;
   // What goes on in a paragraph comes before the next. Else the author's words stay where they are being written.
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
-  const [first, next] = isBelow ? [others, own] : [own, others];
-  return beginsParagraph(next) ? first + next : undefined;
+  const isBehind = isPassage && !beginsParagraph(others);
+  const [first, next] = isBelow || isBehind ? [others, own] : [own, others];
+  return isBehind || beginsParagraph(next) ? first + next : undefined;
 }
 
 /** Whether the other text has a place for what has come. */
@@ -167,7 +168,8 @@ function joinPlaces(own: readonly Place[], others: readonly Place[]): string | u
     const hasPlace = isPlaced(added, others, i) && isPlaced(other.added, own, i);
     if (!isShared && !hasPlace) return undefined;
     const sentence = joinSentence(was, is, other.is);
-    const more = joinAdded(added, other.added);
+    const isPassage = is === was && other.is !== was && other.is !== '';
+    const more = joinAdded(added, other.added, isPassage);
     if (sentence === undefined || more === undefined) return undefined;
     joined += sentence + more;
   }
