@@ -67,6 +67,7 @@ test('an author sets a goal, agrees to it, and says when it is reached', async (
 
   await page.getByRole('button', { name: '确认完成' }).click();
   await card('目标已判定完成').waitFor({ state: 'hidden' });
+  await page.getByText('目标已完成。').waitFor();
   await page.reload();
   await page.getByText('第2章写好了。').waitFor();
   expect(await card('目标已判定完成').count()).toBe(0);

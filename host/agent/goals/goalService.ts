@@ -7,6 +7,7 @@ import type { GoalSummary } from '../../../shared/records/goal';
 import type { ProjectRecord } from '../../../shared/records/project';
 import type { Page } from '../../channels';
 import { reachFolder } from '../../disk/reachFolder';
+import { appendConversationMessage } from '../../projects/conversations';
 import { readProject } from '../../projects/projectStore';
 import { isOccupied } from '../run/conversationTurns';
 import { readAnew } from './agreedFiles';
@@ -70,6 +71,16 @@ async function standingOf(goal: GoalRecord): Promise<GoalRecord> {
   return now.status === 'executing' ? { ...now, status: 'paused' } : now;
 }
 
+/** Whoever ends a goal beside its conversation would still be asked there for the word that does. */
+async function tellEnd(goal: GoalRecord, content: string): Promise<GoalSummary> {
+  const project = await readProject(goal.project_id);
+  if (project) {
+    const said = { role: 'assistant', content } as const;
+    await appendConversationMessage(project, goal.conversation_id, said).catch(() => {});
+  }
+  return summaryOf(goal);
+}
+
 export const goalHandlers: Served<typeof goalChannels, Page> = {
   async getActiveGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
@@ -77,12 +88,12 @@ export const goalHandlers: Served<typeof goalChannels, Page> = {
   },
   async cancelGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
-    return goal && summaryOf(await updateGoal(goal, { status: 'cancelled' }));
+    return goal && tellEnd(await updateGoal(goal, { status: 'cancelled' }), '目标已终止。');
   },
   async completeGoal(projectId, conversationId) {
     const goal = await findActiveGoal(projectId, conversationId);
     const isDue = goal?.status === 'awaiting_confirmation' && goal.completion_pending;
-    return isDue ? summaryOf(await completeGoal(goal)) : null;
+    return isDue ? tellEnd(await completeGoal(goal), '目标已完成。') : null;
   },
 };
 

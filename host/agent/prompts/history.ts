@@ -38,12 +38,14 @@ function formatBlock(lines: readonly string[], log?: string): string {
   ].join('\n');
 }
 
-/** The agent's own thread keeps no reply that broke off, and no message that never reached it. */
+/** The agent's own thread keeps no reply that broke off, and no message that never reached it or is the host's. */
 export const messagesSinceGoodReply = (
   messages: readonly ConversationMessage[],
 ): readonly ConversationMessage[] =>
   messages.slice(
-    messages.findLastIndex(({ role, failure }) => role === 'assistant' && !failure) + 1,
+    messages.findLastIndex(
+      ({ role, runId, failure }) => role === 'assistant' && runId && !failure,
+    ) + 1,
   );
 
 /** How much of a conversation the agent is told. A service may refuse what was said in it earlier. */

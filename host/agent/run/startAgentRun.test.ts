@@ -18,6 +18,7 @@ import { createDesktopAiAccess } from '../../auth/authService';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
 import { readConversations } from '../../projects/conversationIndex';
 import {
+  appendConversationMessage,
   createConversation,
   listConversations,
   readConversation,
@@ -133,7 +134,7 @@ const lastMessage = async () => (await readConversation(project.id, conversation
 // However a run ends, and in each round of a goal.
 afterEach(async () => {
   const messages = await readConversation(project.id, conversationId);
-  const replies = messages.filter(({ role }) => role === 'assistant');
+  const replies = messages.filter(({ role, runId }) => role === 'assistant' && runId);
   expect(replies.filter(({ expertName }) => expertName !== '短剧编剧')).toEqual([]);
 });
 /** Ends when the agent is told to stop. */
@@ -229,13 +230,17 @@ describe('a run that ends well', () => {
       throw new Error('fetch failed');
     });
     await expect(start('给我三个点子')).rejects.toThrow();
+    const ended = { role: 'assistant', content: '目标已终止。' } as const;
+    await appendConversationMessage(project, conversationId, ended);
     work = answerWith(async () => '好。');
     await start('要第一个');
     await start('再来');
     const histories = prompts.map((prompt) => prompt.split('## Conversation history')[1] ?? '');
     expect(histories.map(Boolean)).toEqual([false, false, false, true, false]);
     expect(histories[3]).toContain('User: 给我三个点子\nAssistant: ');
-    expect(histories[3]).toMatch(/第一个：雾。长+\n...\(truncated\)\n长+第二个：\n---/);
+    expect(histories[3]).toMatch(
+      /第一个：雾。长+\n...\(truncated\)\n长+第二个：\nAssistant: 目标已终止。\n---/,
+    );
     expect(histories[3]).not.toContain('你好');
   });
 
@@ -1172,6 +1177,9 @@ describe('a run that ends well', () => {
     await become('executing');
     expect(await standing()).toEqual(['awaiting_confirmation', true, 10, 0]);
     expect(await goalHandlers.completeGoal(project.id, conversationId)).not.toBeNull();
+    // Its last words say how it is ended.
+    const said = await readConversation(project.id, conversationId);
+    expect(said.at(-1)?.content).toBe('目标已完成。');
   });
 
   test.each([

@@ -24,6 +24,8 @@ export interface MessageActions {
    */
   handleSubmit(event?: { readonly preventDefault: () => void }, text?: string): Promise<boolean>;
   cancelGeneration(): void;
+  /** Shows what the host has written into a conversation beside its runs. */
+  readThreadAgain(projectId: string, conversationId: string): Promise<void>;
   updateMessageQueue(command: ConversationQueueCommand): Promise<boolean>;
   /** Lets the messages behind one without a good end go on, and not that one. */
   skipInterruptedMessage(projectId: string, conversationId: string): Promise<boolean>;
@@ -91,6 +93,11 @@ export function messageRoad(access: ConversationStoreAccess) {
   const actions: MessageActions = {
     handleSubmit: messageSending(flow, queue, startCloudRun),
     cancelGeneration,
+    readThreadAgain: async (projectId, conversationId) =>
+      threads.setStoredMessages(
+        conversationKey(projectId, conversationId),
+        await bridge.readConversation(projectId, conversationId),
+      ),
     updateMessageQueue: queue.updateMessageQueue,
     skipInterruptedMessage: queue.skipInterruptedMessage,
     editQueuedMessage: queue.editQueuedMessage,

@@ -99,6 +99,7 @@ export function GoalStatusCard({
   const [error, setError] = useState('');
   const handleSubmit = useConversationStore((store) => store.handleSubmit);
   const cancelGeneration = useConversationStore((store) => store.cancelGeneration);
+  const readThreadAgain = useConversationStore((store) => store.readThreadAgain);
   const standing = goal && standingOf(goal);
   if (!goal || !standing || isHidden) return null;
 
@@ -114,6 +115,7 @@ export function GoalStatusCard({
       after();
       setGoal(null);
       await forgetGoOn(projectId, conversationId);
+      await readThreadAgain(projectId, conversationId);
     } catch (reason) {
       setError(errorText(reason, failure));
     } finally {
