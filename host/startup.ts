@@ -5,6 +5,7 @@ import { activeAgentRuns, shutdownAgentProcesses } from './agent/activeRuns';
 import { deleteThreads } from './agent/codex/codexHome';
 import { runtimeHandlers } from './agent/codex/handlers';
 import { runFeedbackHandlers } from './agent/feedback/runFeedback';
+import { endGoals } from './agent/goals/goalRecord';
 import { goalHandlers } from './agent/goals/goalService';
 import {
   conversationQueueHandlers,
@@ -91,6 +92,7 @@ const handlers = {
     for (const kind of ['composer', 'answers'] as const) {
       await draftHandlers.forgetDraft(projectId, kind, key);
     }
+    await endGoals(projectId, conversationId);
   },
   ...fileHandlers,
   ...petHandlers,

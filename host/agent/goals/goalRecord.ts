@@ -173,6 +173,13 @@ export async function updateGoal(
   return next;
 }
 
+/** Nobody goes on with a goal whose conversation is gone: the next one of the work gets its files. */
+export async function endGoals(projectId: string, conversationId: string): Promise<void> {
+  for (const goal of await goalsOf(projectId, conversationId)) {
+    if (!ENDED.includes(goal.status)) await updateGoal(goal, { status: 'cancelled' });
+  }
+}
+
 export const completeGoal = (goal: GoalRecord): Promise<GoalRecord> =>
   updateGoal(goal, {
     status: 'completed',

@@ -7,7 +7,7 @@ import type { ProjectRecord } from '../../../shared/records/project';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { createProject } from '../../projects/newProject';
 import { enterConversation } from '../run/conversationTurns';
-import { createGoal, listGoals, readGoal, updateGoal } from './goalRecord';
+import { createGoal, endGoals, listGoals, readGoal, updateGoal } from './goalRecord';
 import { goalHandlers } from './goalService';
 import { resolveGoalTurn } from './goalTurn';
 
@@ -218,7 +218,11 @@ test('goals of one work have files of their own until they are over', async () =
   };
   const paths = await Promise.all([begin(), begin(), begin()]);
   expect(paths.toSorted()).toEqual(['验收/verify-3.mjs', '验收/verify-4.mjs', '验收/verify.mjs']);
-  for (const goal of await listGoals(other.id)) await updateGoal(goal, { status: 'completed' });
+  const [first, ...others] = await listGoals(other.id);
+  for (const goal of others) await updateGoal(goal, { status: 'completed' });
+  if (first) await updateGoal(first, { status: 'paused' });
+  // With its conversation.
+  await endGoals(other.id, first?.conversation_id ?? '');
   expect(await begin()).toBe('验收/verify.mjs');
   await rm(other.folderPath, { recursive: true });
 });
