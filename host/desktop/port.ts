@@ -121,6 +121,7 @@ export interface Desktop {
     handle(scheme: string, handler: (request: Request) => Promise<Response>): void;
   };
   readonly powerMonitor?: Pick<Electron.PowerMonitor, 'getSystemIdleTime'>;
+  readonly powerSaveBlocker?: Pick<Electron.PowerSaveBlocker, 'start' | 'stop'>;
   readonly nativeTheme: Pick<Electron.NativeTheme, 'shouldUseDarkColors' | 'themeSource'>;
   readonly screen: {
     getAllDisplays(): Pick<Electron.Display, 'workArea'>[];

@@ -15,6 +15,7 @@ import {
 } from 'vitest';
 import type { ProjectRecord } from '../../../shared/records/project';
 import { createDesktopAiAccess } from '../../auth/authService';
+import { desktop } from '../../desktop/port';
 import { resolveModelGatewayConfig } from '../../modelGateway/modelGatewayService';
 import { readConversations } from '../../projects/conversationIndex';
 import {
@@ -143,6 +144,26 @@ const untilStopped = ({ signal }: CodexTurnInput) =>
     if (signal.aborted) fail(signal.reason);
     signal.addEventListener('abort', () => fail(signal.reason));
   });
+
+test.each([undefined, new Error('坏了')])(
+  'the machine stays awake until a run ends with %s',
+  async (failure) => {
+    const awake = new Set<number>();
+    const powerSaveBlocker = {
+      start: () => awake.add(7) && 7,
+      stop: (id: number) => awake.delete(id),
+    };
+    Object.assign(desktop, { powerSaveBlocker });
+    let atWork = 0;
+    work = async () => {
+      atWork = awake.size;
+      if (failure) throw failure;
+      return '好了。';
+    };
+    await start('写').catch(() => {});
+    expect([atWork, awake.size]).toEqual([1, 0]);
+  },
+);
 
 describe('a run that ends well', () => {
   test('leaves its records, its reply and its changed files', async () => {

@@ -213,6 +213,15 @@ async function carryOut(run: AgentRun): Promise<RunArtifact> {
   }
 }
 
+/** An author who has gone to bed finds their chapters in the morning, and not a machine that fell asleep with the first. */
+function keepAwake(): () => void {
+  const { powerSaveBlocker } = desktop;
+  const id = powerSaveBlocker?.start('prevent-app-suspension');
+  return () => {
+    if (id !== undefined) powerSaveBlocker?.stop(id);
+  };
+}
+
 async function conductRun(
   raw: unknown,
   page: Listener | undefined,
@@ -245,6 +254,7 @@ async function conductRun(
     skills: input.skillNames.length,
     allowedSkills: input.allowedSkillNames?.length,
   });
+  const letSleep = keepAwake();
   try {
     return await carryOut(
       await openRun(input, {
@@ -258,6 +268,7 @@ async function conductRun(
       }),
     );
   } finally {
+    letSleep();
     localAiBridge.finishRun(runId);
     await forgetRun(runId);
     activeAgentRuns.delete(runId);
