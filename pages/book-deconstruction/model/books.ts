@@ -18,10 +18,13 @@ export const isNamed = ({ id, title }: ReferenceBook, name: string): boolean =>
   id === name || title === name;
 
 /** The first name to propose that no book has: the texts of two would become one. */
-export function freeBookTitle(books: readonly ReferenceBook[]): string {
+export function freeBookTitle(
+  books: readonly ReferenceBook[],
+  wanted = DEFAULT_BOOK_TITLE,
+): string {
   const isFree = (title: string) => !books.some((book) => isNamed(book, title));
-  let title = DEFAULT_BOOK_TITLE;
-  for (let n = 2; !isFree(title); n++) title = `${DEFAULT_BOOK_TITLE} ${n}`;
+  let title = wanted;
+  for (let n = 2; !isFree(title); n++) title = `${wanted} ${n}`;
   return title;
 }
 
@@ -174,6 +177,19 @@ export const latestBookImportJob = (
 
 /** The name of a file without its last ending. */
 export const volumeNameOf = (fileName: string): string => fileName.replace(/\.[^.]*$/, '').trim();
+
+/** A book that still has the name proposed for it takes that of its first text. */
+export function titleWithText(
+  { id, title, assets }: ReferenceBook,
+  fileName: string,
+  books: readonly ReferenceBook[],
+): string {
+  // Where it has emptied a book, the library goes on with that folder.
+  const isNew = id !== title && assets.length === 0;
+  const isProposed = title.replace(/ \d+$/, '') === DEFAULT_BOOK_TITLE;
+  const named = freeBookTitle(books, volumeNameOf(fileName));
+  return isNew && isProposed && !validateBookTitle(named) ? named : title;
+}
 
 const TITLE_LENGTH = 40;
 const FORBIDDEN = /[\\/:*?"<>|]/;

@@ -18,11 +18,12 @@ import {
   mergeImportProgress,
   moveAsset,
   replaceBook,
+  titleWithText,
   volumeNameOf,
   withoutAsset,
 } from '../model/books';
 import type { BookAsset, ReferenceBook } from '../model/records';
-import { assetIdsOf, planDraft } from '../model/setup';
+import { assetIdsOf, defaultTaskName, planDraft } from '../model/setup';
 import { keepAssetOrder } from '../model/storage';
 import { FAILURE_SHOWN } from './bookActions';
 import { noteVolumes, refreshLibrary, setBooks } from './library';
@@ -96,8 +97,16 @@ export async function addTxtFiles(
       analysisState: 'pending',
     };
   });
-  const book = { ...target, assets: mergeAssetsByPath(target.assets, added) };
-  setBooks(replaceBook(get().books, book));
+  const { books, draft } = get();
+  const book = {
+    ...target,
+    title: titleWithText(target, files[0]?.fileName ?? '', books),
+    assets: mergeAssetsByPath(target.assets, added),
+  };
+  if (draft.taskName === defaultTaskName(target)) {
+    set({ draft: { ...draft, taskName: defaultTaskName(book) } });
+  }
+  setBooks(replaceBook(books, book));
   const paths = new Set(files.map(({ filePath }) => filePath));
   const isNew = ({ filePath = '' }: BookAsset) => paths.has(filePath);
   await importFiles(book, filePathsOf(book), isNew, 'TXT 导入失败。');

@@ -96,6 +96,21 @@ test('a book made on the page stays the one that is shown when the library has t
   expect(get().books.map(({ id }) => id)).toEqual(['灯', '新书']);
 });
 
+test.each([
+  ['新参考书', '/a/旧港灯塔.txt', '旧港灯塔'],
+  ['新参考书 2', '/a/雾.txt', '雾 2'],
+  ['新参考书', '/a/..txt', '新参考书'],
+  ['我的参考', '/a/旧港灯塔.txt', '我的参考'],
+])('a book made as %s and given %s is %s', async (proposed, filePath, title) => {
+  createBook(proposed);
+  vi.spyOn(bridge, 'startBookImport').mockResolvedValue({ jobId: 'j' });
+  const made = shownBook(get());
+  if (made) await addTxtFiles(made, [{ fileName: filePath.slice(3), filePath }]);
+  expect(shownBook(get())?.title).toBe(title);
+  expect(get().draft.taskName).toBe(`${title} · 拆解`);
+  expect(bridge.startBookImport).toHaveBeenCalledWith({ bookName: title, filePaths: [filePath] });
+});
+
 test('a book of a known name is the one that is there', () => {
   createBook(' 雾.txt');
   expect(get()).toMatchObject({ books: { length: 2 }, draft: { bookId: '雾' } });
