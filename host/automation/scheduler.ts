@@ -8,9 +8,9 @@ import { skillNamesFromInstruction } from '../../shared/mentions';
 import { messageOf } from '../../shared/messageOf';
 import type { AutomationSchedule } from '../../shared/records/automation';
 import type { RunFailureRecord } from '../../shared/records/run';
-import { describeRunFailure, withoutFileNames } from '../../shared/runFailure';
+import { withoutFileNames } from '../../shared/runFailure';
 import { activeAgentRuns, RunCancelledError, STOPPED_FOR_UPDATE } from '../agent/activeRuns';
-import { hasBrokenDown, isBusy } from '../agent/codex/codexHome';
+import { mayPass } from '../agent/codex/codexHome';
 import { keepKilled } from '../agent/queue/keptMessages';
 import { endLeftoverAgents } from '../agent/run/leftoverAgents';
 import { normalizeAgentRunInput } from '../agent/run/runInput';
@@ -38,7 +38,6 @@ import {
 
 const TICK_MS = 60_000;
 const ACCOUNT_PATIENCE_MS = 15_000;
-const CONNECTION_LOST = ['MODEL_STREAM_INTERRUPTED', 'network_failed'];
 
 type Schedules = readonly AutomationSchedule[];
 
@@ -156,16 +155,10 @@ async function tellKilledRuns(schedules: Schedules): Promise<void> {
   }
 }
 
-/**
- * Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced, a service
- * has too much to do or breaks down now and then, and a machine that is put to sleep loses its connections. What a
- * service refuses, as for used-up credit, it refuses tomorrow too.
- */
+/** Whether the rule may do better tomorrow. The workbench stops its runs when it is closed or replaced. */
 const isPassing = (error: unknown): boolean =>
   isQuitting ||
-  isBusy(error) ||
-  hasBrokenDown(error) ||
-  CONNECTION_LOST.includes(describeRunFailure({ error }).errorCode) ||
+  mayPass(error) ||
   (error instanceof RunCancelledError && error.because === STOPPED_FOR_UPDATE);
 
 /** A rule whose run begins as soon as that is noted. */

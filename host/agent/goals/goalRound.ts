@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, parseJson } from '../../../shared/jsonValues';
 import type { RunEvent } from '../../../shared/records/runEvent';
 import { type FencedBlock, fencedBlocks, withoutBlocks } from '../fencedBlocks';
+import type { AgentRun } from '../run/agentRun';
 
 const ACTIONS = ['ask', 'spec', 'advance', 'respond', 'pause', 'confirm', 'agree'] as const;
 
@@ -69,6 +70,11 @@ export function takeGoalRoundBlock(reply: string): {
   if (!found) return { block: INVALID, content: reply };
   return { block: parseBlock(found.body), content: withoutBlocks(reply, [found]) };
 }
+
+/** Whether the round at work is the host's, and what its author has sent meanwhile is to be heard before it. */
+export const makesWay = async ({ events, isAwaited }: AgentRun): Promise<boolean> =>
+  events.some((event) => event.type === 'tool' && event.name === 'goal.round') &&
+  (await isAwaited?.()) === true;
 
 /**
  * The same for a question card that its author was not there to answer: the agent has gone on with a

@@ -6,6 +6,7 @@ import { traceItemsOf } from '../../../shared/records/runEvent';
 import { appendConversationMessage } from '../../projects/conversations';
 import type { FollowedFiles } from '../../workspace/fileChanges';
 import { ownChangesOf } from '../../workspace/ownChanges';
+import { throwIfCancelled } from '../activeRuns';
 import { extractStructuredBackgroundTasks } from '../branches/branchTask';
 import { hasBrokenDown, isBusy, isThreadLost } from '../codex/codexHome';
 import { type AgentRun, hasWorkedSince } from '../run/agentRun';
@@ -13,7 +14,7 @@ import type { TurnResult } from '../run/agentTurn';
 import { describeFailure } from '../run/badEnd';
 import { findChanges } from '../run/runChanges';
 import { textForAuthor } from '../textForAuthor';
-import { writeGoalRoundBlock } from './goalRound';
+import { makesWay, writeGoalRoundBlock } from './goalRound';
 import { fingerprintOf } from './goalService';
 
 /**
@@ -72,10 +73,11 @@ export async function takeRound(
   try {
     return await takeTurn();
   } catch (error) {
+    throwIfCancelled(run.active);
     const { reason } = describeFailure(run.project, error);
     const isRefused = hasWorkedSince(run, begin) && (isBusy(error) || isThreadLost(error));
     const isBroken = isCut(run, error);
-    if (!isSilence(error) && !isBroken && !isRefused) throw error;
+    if (!isSilence(error) && !isBroken && !isRefused && !(await makesWay(run))) throw error;
     await run.record({ type: 'generate', summary: `本轮中断：${reason}` });
     // Three rounds in a row that come to nothing end a goal.
     if (isBroken) {

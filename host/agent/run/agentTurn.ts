@@ -29,9 +29,11 @@ import {
   holdThread,
   isBusy,
   isThreadLost,
+  mayPass,
   saveThread,
 } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
+import { makesWay } from '../goals/goalRound';
 import { isInsufficientCreditsMessage } from '../insufficientCredits';
 import type { Recollection } from '../prompts/history';
 import { toolServer } from '../tools/codexTools';
@@ -54,7 +56,10 @@ const modelAlias = (name: string | undefined) =>
 const ASK_AGAIN_MS = 15_000;
 /** At least ten minutes, of which none passes while the machine sleeps. */
 const MOST_TRIES = 40;
-const WAITS = '暂时连接不上，或对方正忙。稍后自动再试，最多约十分钟。';
+/** A goal at work waits for as many hours, and then asks every minute. */
+const ASK_LATER_MS = 60_000;
+const MOST_OF_GOAL = 600;
+const waitsFor = (time: string) => `暂时连接不上，或对方正忙。稍后自动再试，最多约${time}。`;
 const JUST_NOW_MS = 60_000;
 
 /** Whether the author has just sent the message, and waits for what comes of it. */
@@ -73,16 +78,18 @@ export async function askPatiently<T>(
   ask: () => Promise<T>,
   isPassing = (error: unknown) => !isInsufficientCreditsMessage(error),
 ): Promise<T> {
-  let triesLeft = isWatched(run) ? 0 : MOST_TRIES;
-  const { signal } = run.active.stop;
-  while (true) {
+  if (isWatched(run)) return ask();
+  const { stop, hasGotOn } = run.active;
+  const mostTries = (error: unknown) => (hasGotOn && mayPass(error) ? MOST_OF_GOAL : MOST_TRIES);
+  for (let tries = 0; ; tries += 1) {
     try {
       return await ask();
     } catch (error) {
-      if (triesLeft <= 0 || !isPassing(error)) throw error;
-      if (triesLeft === MOST_TRIES) await run.record({ type: 'warning', message: WAITS });
-      triesLeft -= 1;
-      await pause(ASK_AGAIN_MS, undefined, { signal }).catch(() => {});
+      if (!isPassing(error) || tries >= mostTries(error) || (await makesWay(run))) throw error;
+      const message = waitsFor(hasGotOn ? '十小时' : '十分钟');
+      if (tries === 0) await run.record({ type: 'warning', message });
+      const ms = tries < MOST_TRIES ? ASK_AGAIN_MS : ASK_LATER_MS;
+      await pause(ms, undefined, { signal: stop.signal }).catch(() => {});
       throwIfCancelled(run.active);
     }
   }

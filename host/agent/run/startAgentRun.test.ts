@@ -40,6 +40,7 @@ import type { AgentRun } from './agentRun';
 import { askPatiently } from './agentTurn';
 import { type RunStartOptions, startAgentRun } from './startAgentRun';
 
+const BUSY = 'unexpected status 503 Service Unavailable: restarting';
 const SILENCE = '语言模型什么也没有回答。请再发一次，或换一个模型再试。';
 
 const grant = {
@@ -690,6 +691,22 @@ describe('a run that ends well', () => {
     expect(await askPatiently(run as unknown as AgentRun, ask)).toBe('access');
   });
 
+  const AWAY = '无法连接账号服务（inkloom.example），请检查网络';
+  const ofGoal = { hasGotOn: async () => true };
+  test.each([
+    ['a goal outlasts', ofGoal, AWAY, 300],
+    ['a goal that is refused gives up', ofGoal, '没有这个模型', 41],
+    ['another run gives up', {}, AWAY, 41],
+  ])('%s a service that is away for hours', async (_, kind, reason, most) => {
+    const active = { stop: new AbortController(), ...kind };
+    const run = { events: [], sentAt: null, record: async () => {}, active };
+    const ask = vi.fn(async () => {
+      if (ask.mock.calls.length < 300) throw new Error(reason);
+    });
+    await askPatiently(run as unknown as AgentRun, ask).catch(() => {});
+    expect(ask).toHaveBeenCalledTimes(most);
+  });
+
   test('a busy service is asked again where nobody watches, also in the middle of the work', async () => {
     const busy = new Error('exceeded retry limit, last status: 429 Too Many Requests');
     const asked: string[] = [];
@@ -1207,6 +1224,7 @@ describe('a run that ends well', () => {
     ['is done', () => '第2章写好了。', '第2章写好了。'],
     ['has nothing to say', () => '', '先停在这里，看你发来的消息。'],
     ['breaks off', () => Promise.reject(new Error(SILENCE)), '先停在这里，看你发来的消息。'],
+    ['finds no service', () => Promise.reject(new Error(BUSY)), '先停在这里，看你发来的消息。'],
   ])('a goal whose round %s makes way for its author', async (_, end, told) => {
     await write('目标/spec.md', '验收标准');
     await write('验收/verify.mjs', 'console.log(JSON.stringify({ done: false }))');
