@@ -1,4 +1,4 @@
-import { diffPatch } from 'node-diff3';
+import { diff3Merge, diffComm, diffPatch } from 'node-diff3';
 import { changeBetween } from './lineDiff';
 import { TELLING_LENGTH } from './textLikeness';
 
@@ -110,6 +110,16 @@ export function changedSentences(before: string, now: string) {
   return changes.filter(({ from, to, insert }) => from < to || insert !== '');
 }
 
+/** A sentence of which each of two has changed other words; none where much of it is new. */
+function joinWords(was: string, own: string, others: string): string | undefined {
+  const stays = (text: string) =>
+    diffComm([...was], [...text]).reduce((sum, { common = [] }) => sum + common.length, 0);
+  if (Math.min(stays(own), stays(others)) * 2 < was.length) return undefined;
+  const parts = diff3Merge([...own], [...was], [...others], { excludeFalseConflicts: true });
+  if (parts.some(({ ok }) => !ok)) return undefined;
+  return parts.flatMap(({ ok = [] }) => ok).join('');
+}
+
 /** What two have made of one sentence. */
 function joinSentence(was: string, own: string, others: string): string | undefined {
   const isAsWas = (text: string) =>
@@ -129,7 +139,7 @@ function joinSentence(was: string, own: string, others: string): string | undefi
   const { head, tail } = changeBetween(was, own);
   const change = changeBetween(was, others);
   const isBeside = change.head > head || change.tail > tail;
-  if (head + tail < was.length || !isBeside) return undefined;
+  if (head + tail < was.length || !isBeside) return joinWords(was, own, others);
   const place = change.head > head ? head : others.length - tail;
   return others.slice(0, place) + own.slice(head, own.length - tail) + others.slice(place);
 }
