@@ -236,8 +236,34 @@ function placesFrom(before: string) {
   };
 }
 
+/** A text and what one has made of it, both with the other's words in what that one has moved; none where nothing is. */
+function withMoved(before: string, mover: string, other: string) {
+  const { start, placesOf } = placesFrom(before);
+  const theirs = placesOf(other);
+  let moved = mover;
+  const was = placesOf(mover).map((place, at) => {
+    const now = theirs[at]?.is ?? '';
+    const [old, words] = [place.was.trim(), now.trim()];
+    const isMoved = place.is === '' && old.length >= TELLING_LENGTH && mover.includes(old);
+    if (!isMoved || !words || words === old) return place.was;
+    moved = moved.replace(old, () => words);
+    return now;
+  });
+  return moved === mover ? undefined : { before: was.join('').slice(start.length), moved };
+}
+
 /** A text with what two have changed in it, if that leaves no doubt. */
 export function joinTexts(before: string, own: string, others: string): string | undefined {
+  const joined = join(before, own, others);
+  if (joined !== undefined) return joined;
+  // One may have moved a paragraph that the other has changed.
+  const mine = withMoved(before, own, others);
+  if (mine) return join(mine.before, mine.moved, others);
+  const theirs = withMoved(before, others, own);
+  return theirs && join(theirs.before, own, theirs.moved);
+}
+
+function join(before: string, own: string, others: string): string | undefined {
   if (others === before || others === own) return own;
   // Whoever breaks all lines in another way has changed none of them.
   const lineBreak = breakOf(others);
