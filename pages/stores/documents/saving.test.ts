@@ -1365,6 +1365,16 @@ test('what is typed last into a chapter that has been moved goes along when its 
   ]);
 });
 
+test('unsaved words go to where their chapter was moved just before the program was closed', async () => {
+  const [name, startedFrom, text] = ['正文/第二章.md', '船。', '船来了。'];
+  kept.set(`document ${name}`, { kind: 'document', name, startedFrom, text });
+  disk.move(name, '第一卷/第二章.md');
+  // A window that has just been opened has never listed its files.
+  workspace().setSelection('刚打开的', null);
+  await offerLeftWords('刚打开的');
+  expect([disk.get('第一卷/第二章.md'), disk.has(name)]).toEqual([text, false]);
+});
+
 test('one file in two tabs: closing the one after it has been moved takes the other along', async () => {
   const moved = '第一卷/第一章.md';
   workspace().addRightPanelFileTab();

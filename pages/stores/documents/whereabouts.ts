@@ -87,7 +87,7 @@ export async function findMoved(
   const isKnown = (file: ProjectFileEntry) => isSame(known.get(file.path), file);
   const now = files.find((file) => file.path === path);
   const isTaken = now && !isKnown(now) && before.some((file) => isSame(file, now));
-  if (before.length === 0 || (now && !isTaken)) return undefined;
+  if (now && !isTaken) return undefined;
   const size = new TextEncoder().encode(content).length;
   const isLikely = (file: ProjectFileEntry) =>
     file.size === size || (isRewritten && !now && isEditableTextPath(file.path));
