@@ -205,16 +205,20 @@ async function forgetSaved({ id }: ProjectRecord, isWhole: (path: string) => boo
 }
 
 /**
- * What a run is known to have written before its host was killed, and what has come `since`, if a step was at work that may
- * have gone on.
+ * What a run is known to have written before its host was killed, what has come `since`, if a step was at work that may
+ * have gone on, and the files into which words came back that it had left out.
  */
 export async function changesSinceKilled(
   project: ProjectRecord,
   place: string,
-): Promise<Record<'known' | 'since', readonly ProjectFileChange[]>> {
+): Promise<
+  Record<'known' | 'since', readonly ProjectFileChange[]> & {
+    readonly completed: ReadonlyMap<string, string>;
+  }
+> {
   const kept = await readKeptTexts(place);
-  if (!kept) return { known: [], since: [] };
-  const { before, steps, isOpen, leftOut } = kept;
+  if (!kept) return { known: [], since: [], completed: new Map() };
+  const { before, steps, isOpen, leftOut, completed } = kept;
   const after = new Map(kept.after);
   const findSince = async () => (isOpen ? detectProjectFileChanges(project, after) : []);
   for (const { path, previousHash } of await findSince()) {
@@ -232,5 +236,6 @@ export async function changesSinceKilled(
   return {
     known: await tellLongTexts(project, known, place),
     since: await tellLongTexts(project, since, place),
+    completed,
   };
 }

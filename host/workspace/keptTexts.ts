@@ -46,6 +46,8 @@ export interface KeptWriting extends Replacement {
   readonly isOwn: boolean;
   /** The text lacks what its author had saved there, and no agent had read. */
   readonly isLeftOut: boolean;
+  /** The digest of what the run has written itself, where words came back into it that it had left out. */
+  readonly writtenHash?: string | undefined;
 }
 
 /** What somebody has written, or whether a step of an agent may be writing from now on. */
@@ -179,6 +181,8 @@ interface KeptTexts {
   readonly isOpen: boolean;
   /** The files that lack what their author had saved beside agents. */
   readonly leftOut: ReadonlySet<string>;
+  /** By the files into which words came back that the run had left out, the digest of what it has written itself. */
+  readonly completed: ReadonlyMap<string, string>;
 }
 
 /** What was kept, as far as a killed host has come. None when the snapshot is not whole. */
@@ -201,7 +205,9 @@ export async function readKeptTexts(place: string): Promise<KeptTexts | undefine
   const writings = news.filter((piece) => typeof piece !== 'boolean');
   const after = new Map(before);
   const leftOut = new Set<string>();
-  for (const { path, left, isLeftOut } of writings) {
+  const completed = new Map<string, string>();
+  for (const { path, left, isLeftOut, writtenHash } of writings) {
+    if (writtenHash) completed.set(path, writtenHash);
     if (left) after.set(path, left);
     else after.delete(path);
     if (isLeftOut) leftOut.add(path);
@@ -210,7 +216,7 @@ export async function readKeptTexts(place: string): Promise<KeptTexts | undefine
   const others = writings.filter(({ isOwn }) => !isOwn);
   // An older record does not tell of steps.
   const isOpen = news.findLast((piece) => typeof piece === 'boolean') ?? true;
-  return { before, steps: groupBy(others, ({ path }) => path), after, isOpen, leftOut };
+  return { before, steps: groupBy(others, ({ path }) => path), after, isOpen, leftOut, completed };
 }
 
 /** A change, and of a long text what stood in the file, as far as that is known. */

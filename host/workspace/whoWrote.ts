@@ -339,7 +339,8 @@ export function watchWriters(
         unread.onSaved(path, textOf(found), textOf(left));
       }
       // What the run found, the news before that tell.
-      return { path, found: isOwn ? undefined : found, left, isOwn };
+      const writtenHash = isOwn ? completed.get(path) : undefined;
+      return { path, found: isOwn ? undefined : found, left, isOwn, writtenHash };
     },
   };
   folders.set(project.id, folder);

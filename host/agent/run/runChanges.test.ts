@@ -14,6 +14,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
+import { digestBytes } from '../../disk/threads/digests';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { draftHandlers } from '../../projects/drafts';
 import { createProject } from '../../projects/newProject';
@@ -738,6 +739,9 @@ test.each([
       { path: PATH, nextContent: '雾甲' },
     ]);
     expect(new Set(event?.unattributedChanges?.map(({ path }) => path))).toEqual(unsure);
+    // Nor does its agent know any of that.
+    const isRead = event?.unattributedChanges?.some((change) => !change.isPartlyUnseen);
+    expect(isRead ?? false).toBe(false);
     await revertProjectFileChanges(project.id, event?.changes ?? []);
     expect(await read()).toBe('雾甲外');
     // What the author has deleted at home, nobody puts back here; what the agent has left out, somebody has to.
@@ -788,3 +792,20 @@ test.each(LENGTHS)(
     expect(await read()).toBe(`${text}雾，我的`);
   },
 );
+
+test('what an agent has written itself is told apart from the words that came back, though its host was killed', async () => {
+  await writeFile(chapter(), tell(FOG, LAMP));
+  const run = begin();
+  await follow(run);
+  const { onAsked, onCalls } = await openTurn(run);
+  await writeProjectFile(project.id, PATH, tell(FOG, SMILE, LAMP));
+  const own = tell(FOG, LAMP, SHIP);
+  await onCalls?.([command(`cat > ${PATH} <<EOF\n${own}\nEOF`)]);
+  await writeFile(chapter(), own);
+  await onAsked?.();
+  const [event] = await changesOfKilledRun(project, run.id);
+  endRootRunWindow(run.id);
+  const { hash } = digestBytes(Buffer.from(own));
+  const left = { nextContent: tell(FOG, SMILE, LAMP, SHIP), isPartlyUnseen: true };
+  expect(event?.changes).toMatchObject([{ ...left, writtenHash: hash }]);
+});

@@ -33,12 +33,14 @@ export async function changesOfKilledRun(
   const place = filesBefore(project, runId);
   if (!(await fileExists(place))) return told;
   await recallRunWindows(project);
-  const { known, since } = await changesSinceKilled(project, place);
+  const { known, since, completed } = await changesSinceKilled(project, place);
   const found = eventOf(
     attributeProjectFileChanges([...known, ...since], (change) => ({
       ...whoWrote(project, runId, change.path),
-      // That may as well be its author's, from another computer.
-      ...(since.includes(change) && { isOwn: false }),
+      writtenHash: completed.get(change.path),
+      isPartlyUnseen: completed.has(change.path),
+      // That may as well be its author's, from another computer, and the agent has never read it.
+      ...(since.includes(change) && { isOwn: false, isPartlyUnseen: true }),
     })),
   );
   if (told.length > 0 || !found) return told;
