@@ -89,8 +89,10 @@ export async function findMoved(
   const isTaken = now && !isKnown(now) && before.some((file) => isSame(file, now));
   if (now && !isTaken) return undefined;
   const size = new TextEncoder().encode(content).length;
+  // As long as nobody knows how the files lay, all would have to be read.
+  const isOther = isRewritten && !now && before.length > 0;
   const isLikely = (file: ProjectFileEntry) =>
-    file.size === size || (isRewritten && !now && isEditableTextPath(file.path));
+    file.size === size || (isOther && isEditableTextPath(file.path));
   const places = files.filter((file) => isLikely(file) && !isKnown(file));
   const texts = await Promise.all(places.map((place) => bridge.readFile(projectId, place.path)));
   return placeOf(document, texts);
