@@ -275,7 +275,9 @@ export async function changeSteps(
 }
 
 const bytesOf = (digest: FileDigest) => digest.text ?? longTexts.get(digest);
-const textOf = (digest?: FileDigest) => new TextDecoder().decode(digest && bytesOf(digest));
+/** With its byte order mark, as it is written back. */
+const textOf = (digest?: FileDigest) =>
+  new TextDecoder('utf-8', { ignoreBOM: true }).decode(digest && bytesOf(digest));
 const isKept = (digest?: FileDigest) => !digest || bytesOf(digest) !== undefined;
 
 /**

@@ -14,6 +14,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { JsonRecord } from '../../../shared/jsonValues';
 import type { ProjectFileChange } from '../../../shared/records/file';
 import type { ProjectRecord } from '../../../shared/records/project';
+import * as documents from '../../disk/replaceDocument';
 import { digestBytes } from '../../disk/threads/digests';
 import { appendConversationMessage, createConversation } from '../../projects/conversations';
 import { draftHandlers } from '../../projects/drafts';
@@ -571,6 +572,41 @@ test.each<readonly [string, ...Step[]]>([
     for (const own of [SMILE, SIGH]) expect(all.split(own)).toHaveLength(2);
     for (const name of [...left, '旧.md'])
       await rm(join(project.folderPath, name), { force: true });
+  },
+);
+
+test.each([
+  ['has a byte order mark', '\uFEFF', '\n'],
+  ['breaks its lines as on Windows', '', '\r\n'],
+  ['is a novel', `${'长'.repeat(100_000)}\n\n`, '\n'],
+  ['cannot be written to', '', '\n'],
+])(
+  'words that an agent leaves out of a chapter that %s come back, or are offered',
+  async (how, mark, end_) => {
+    const isLocked = how === 'cannot be written to';
+    const laid = (...paragraphs: readonly string[]) =>
+      mark + tell(...paragraphs).replaceAll('\n', end_);
+    await writeFile(chapter(), laid(FOG, LAMP));
+    const run = begin();
+    const files = await follow(run);
+    const { onAsked, onCalls, end } = await openTurn(run);
+    await writeProjectFile(project.id, PATH, laid(FOG, SMILE, LAMP));
+    const own = laid(FOG, LAMP, SHIP);
+    await onCalls?.([command(`cat > ${PATH} <<EOF\n${own}\nEOF`)]);
+    await writeFile(chapter(), own);
+    const refuse =
+      isLocked && vi.spyOn(documents, 'replaceDocument').mockRejectedValue(new Error());
+    await onAsked?.();
+    if (refuse) refuse.mockRestore();
+    await end();
+    await files.end();
+    endRootRunWindow(run.id);
+    const whole = laid(FOG, SMILE, LAMP, SHIP);
+    expect(await readFile(chapter(), 'utf8')).toBe(isLocked ? own : whole);
+    expect(Boolean((await readProjectFile(project.id, PATH)).lacksSaved)).toBe(isLocked);
+    const offered = await draftHandlers.readDrafts(project.id, 'saved');
+    expect(offered.map(({ text }) => text)).toEqual(isLocked ? [whole] : []);
+    await draftHandlers.forgetDraft(project.id, 'saved', PATH);
   },
 );
 
