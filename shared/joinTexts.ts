@@ -311,4 +311,7 @@ export function joinParts(
 
 /** Whether a text has only got back what stood in an older one: an agent had left it out, say. */
 export const hasOnlyGotBack = (older = '', text = '', now = ''): boolean =>
-  ![older, text, now].includes('') && now !== older && joinTexts(text, now, older) === older;
+  ![older, text, now].includes('') &&
+  now !== older &&
+  now !== text &&
+  joinTexts(text, now, older) === older;

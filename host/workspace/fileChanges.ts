@@ -198,9 +198,12 @@ export async function followProjectFiles(
  * What the author saved beside agents is offered again where these have left it out. Where it was whole at the end of the
  * host, the author may have changed it since, on another computer: there it stays as it is.
  */
-async function forgetSaved({ id }: ProjectRecord, isWhole: (path: string) => boolean) {
-  for (const { kind, name } of await draftHandlers.readDrafts(id, 'saved')) {
-    if (isWhole(name)) await draftHandlers.forgetDraft(id, kind, name);
+async function forgetSaved(
+  { id }: ProjectRecord,
+  isWhole: (path: string, text: string) => boolean,
+) {
+  for (const { kind, name, text } of await draftHandlers.readDrafts(id, 'saved')) {
+    if (isWhole(name, text)) await draftHandlers.forgetDraft(id, kind, name);
   }
 }
 
@@ -232,7 +235,13 @@ export async function changesSinceKilled(
   const known = await detectProjectFileChanges(project, before, steps, after);
   const since = await findSince();
   const isUnsure = new Set([...leftOut, ...since.map(({ path }) => path)]);
-  await forgetSaved(project, (path) => !isUnsure.has(path)).catch(() => {});
+  const last = new Map([...known, ...since].map((change) => [change.path, change]));
+  // A chapter that was only moved would come to stand in its old place as well.
+  const isMoved = (path: string, text: string) =>
+    last.get(path)?.action === 'delete' &&
+    [...last.values()].some(({ nextContent }) => nextContent === text);
+  const isWhole = (path: string, text: string) => !isUnsure.has(path) || isMoved(path, text);
+  await forgetSaved(project, isWhole).catch(() => {});
   return {
     known: await tellLongTexts(project, known, place),
     since: await tellLongTexts(project, since, place),

@@ -845,3 +845,18 @@ test('what an agent has written itself is told apart from the words that came ba
   const left = { nextContent: tell(FOG, SMILE, LAMP, SHIP), isPartlyUnseen: true };
   expect(event?.changes).toMatchObject([{ ...left, writtenHash: hash }]);
 });
+
+test('a chapter that was being moved when its host was killed is not offered back at its old place', async () => {
+  await writeFile(chapter(), FOG);
+  const run = begin();
+  await follow(run);
+  const text = tell(FOG, SMILE);
+  await writeProjectFile(project.id, PATH, text);
+  await draftHandlers.keepDraft(project.id, { kind: 'saved', name: PATH, startedFrom: FOG, text });
+  await changeSteps(project, run.id, (steps) => steps.set('x', undefined));
+  await rename(chapter(), join(project.folderPath, '新.md'));
+  await changesOfKilledRun(project, run.id);
+  endRootRunWindow(run.id);
+  const offered = await draftHandlers.readDrafts(project.id, 'saved');
+  expect(offered.map(({ name }) => name)).not.toContain(PATH);
+});
