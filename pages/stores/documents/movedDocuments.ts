@@ -193,6 +193,28 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   await moveAll(projectId, found);
 }
 
+/** By the files to which agents have moved documents, what these said then. */
+const movedWith = new Map<string, string>();
+
+/**
+ * A document that its agent had only put aside goes on where it was. What its author has typed meanwhile belongs there as
+ * well.
+ */
+async function bringHome(projectId: string, file: OpenFile, files: readonly ProjectFileEntry[]) {
+  const [home, key] = [openedAs(file), `${projectId}:${file.path}`];
+  if (home === file.path || !files.some(({ path }) => path === home)) return false;
+  const there = await bridge.readFile(projectId, home).catch(() => undefined);
+  if (!isMostlyIn(file.content, there?.content)) return false;
+  await moveAll(projectId, [[file, home]]);
+  const content = movedWith.get(key);
+  movedWith.delete(key);
+  const tab = drafts().find(({ selectedFile }) => selectedFile?.path === home);
+  if (tab?.selectedFile && content !== undefined) {
+    workspace().reloadOpenFile({ ...tab.selectedFile, content }, tab.draftFileContent);
+  }
+  return true;
+}
+
 /** Authors rename and move their chapters in other programs, with these open here. */
 export async function followRenames(
   projectId: string,
@@ -203,15 +225,14 @@ export async function followRenames(
   const documents = filesOf([...drafts(), ...(await waitingDrafts(projectId))]);
   const isAgents = hasAgent(projectId);
   const find = async (file: OpenFile) => {
-    // An agent may only have put it aside, and have written it anew where it was.
-    const home = openedAs(file);
-    if (isAgents && home !== file.path && files.some(({ path }) => path === home)) {
-      const there = await bridge.readFile(projectId, home).catch(() => undefined);
-      if (isMostlyIn(file.content, there?.content)) return [file, home] as const;
-    }
+    if (isAgents && (await bringHome(projectId, file, files))) return [file, undefined] as const;
     const to = findMoved(projectId, file, lastPlaces(projectId, file), files, isAgents);
     return [file, await to.catch(() => undefined)] as const;
   };
-  await moveAll(projectId, await Promise.all(documents.map(find)));
+  const moved = await Promise.all(documents.map(find));
+  for (const [file, to] of moved) {
+    if (isAgents && to) movedWith.set(`${projectId}:${to}`, file.content);
+  }
+  await moveAll(projectId, moved);
   rememberPlaces(projectId, filesOf(drafts()), files);
 }
