@@ -268,7 +268,7 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
           if (now !== undefined) next.set(place, now);
         }
         // Its author settles that, wherever it lies.
-        if (!all) leftOut.set(first, asRead);
+        if (!all) for (const place of places) leftOut.set(place, asRead);
         if (!all && !documents.get(first)?.saved) documents.set(first, known);
         // Written anew where it was, it is that document again.
         if (isGone && documents.get(first) !== known) documents.delete(path);

@@ -175,8 +175,9 @@ function textNow(path: string, changes: readonly Change[]): string {
 
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
+  const saved = pathsSavedMeanwhile(projectId);
   // What the author saved meanwhile went along: offered back anywhere, it would stand there twice.
-  const there = pathsSavedMeanwhile(projectId).filter((path) => {
+  const there = saved.filter((path) => {
     const content = textNow(path, changes);
     return content && !overwrittenWords(projectId, { path, content });
   });
@@ -187,8 +188,12 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   const found = documents.flatMap((draft) => {
     const { selectedFile: file, draftFileContent: text } = draft;
     if (!file) return [];
-    const to = placeNow(file.path, file.content, { startedFrom: file.content, text }, changes);
-    return [[file, to ?? (hasUnsavedDraft(draft) ? undefined : saves.get(file.path))] as const];
+    // Where its author has saved words that may yet be asked about, it stays with them.
+    if (!hasUnsavedDraft(draft) && saved.includes(file.path)) {
+      return [[file, saves.get(file.path)] as const];
+    }
+    const own = { startedFrom: file.content, text };
+    return [[file, placeNow(file.path, file.content, own, changes)] as const];
   });
   await moveAll(projectId, found);
 }
