@@ -1,5 +1,6 @@
 import { diffIndices } from 'node-diff3';
-import { changedSentences, joinParts, joinTexts } from '../../shared/joinTexts';
+import { changedSentences } from '../../shared/changedSentences';
+import { joinParts, joinTexts } from '../../shared/joinTexts';
 import { isMostlyIn, trimmedLines } from '../../shared/textLikeness';
 
 /*
@@ -14,6 +15,26 @@ const unmarked = (text: string) => text.replaceAll('\\', '');
 const linesOf = (text: string): string[] => trimmedLines(unmarked(text)).filter(Boolean);
 
 const signsIn = (lines: readonly string[]): number => lines.join('').match(/\p{P}/gu)?.length ?? 0;
+
+/** Whether the lines that all three texts have stand in `now` as they did before their author put them in another order. */
+function isPutInOldOrder(before: string, text: string, now: string): boolean {
+  const texts = [before, text, now].map(linesOf);
+  const isCommon = (line: string) => texts.every((lines) => lines.includes(line));
+  const [old, own, left] = texts.map((lines) => lines.filter(isCommon).join('\n'));
+  return left === old && old !== own;
+}
+
+/** A text with those of the changes since then whose words a request quotes. */
+function withQuoted(before: string, text: string, request: string): string {
+  const isQuoted = (words: string) =>
+    words.length > 2 && request.includes(words.trim().replace(/\p{P}$/u, ''));
+  let known = before;
+  for (const { from, to, insert } of changedSentences(before, text).toReversed()) {
+    if (isQuoted(insert || before.slice(from, to)))
+      known = known.slice(0, from) + insert + known.slice(to);
+  }
+  return known;
+}
 
 /** Whether an agent has left out words unread, if possible with the saved text as it is without these. */
 export type LeftOut = boolean | string;
@@ -75,7 +96,10 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     // Who is asked to bring a paragraph back changes nothing else.
     const isNew = (line: string) => !older.has(line) && !deleted?.has(line);
     const isBack = isOwn && now.some((line) => deleted?.has(line));
-    let isLeftOut = isBack && (!earlier || (isFromMemory && now.some(isNew)));
+    const isWanted = earlier && !(isFromMemory && now.some(isNew));
+    const isMovedBack = () =>
+      isOwn && isSaid() && isPutInOldOrder(asRead, text, whole.at(-1) ?? '');
+    let isLeftOut = !isWanted && (isBack || isMovedBack());
     const isMissed = (line: string) => unread.has(line) && (isFromMemory || !earlier?.has(line));
     const still = new Set(unread);
     const changes = diffIndices(found, now);
@@ -182,17 +206,12 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     onWrittenBefore(path: string, before: string, text: string, request: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
-      const isUnknown = (there: string, other: string) => {
-        const lines = new Set(linesOf(there));
-        const quoted = changedSentences(there, other)
-          .map(({ insert }) => insert.trim().replace(/\p{P}$/u, ''))
-          .filter((words) => words && request.includes(words));
-        return (line: string) => !lines.has(line) && !quoted.some((words) => line.includes(words));
-      };
-      const own = linesOf(text).filter(isUnknown(before, text));
-      const deleted = new Set(linesOf(before).filter(isUnknown(text, before)));
+      const asRead = withQuoted(before, text, request);
+      const [lines, now] = [new Set(linesOf(asRead)), new Set(linesOf(text))];
+      const own = linesOf(text).filter((line) => !lines.has(line));
+      const deleted = new Set([...lines].filter((line) => !now.has(line)));
       const words = { unread: new Set(own), earlier: new Set(own), deleted };
-      Object.assign(at(path), words, { saved: { text, asRead: before, own } });
+      Object.assign(at(path), words, { saved: { text, asRead, own } });
       leftOut.set(path, false);
     },
     /** A file has another name now. */
@@ -218,7 +237,8 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     ): void {
       const known = at(path);
       const { unread, deleted, saved } = known;
-      if (!unread || !deleted || unread.size + deleted.size === 0) return;
+      const isAsRead = !saved?.asRead || saved.asRead === saved.text;
+      if (!unread || !deleted || (isAsRead && unread.size + deleted.size === 0)) return;
       const whole = allTexts();
       const now = linesOf(whole.at(-1) ?? '');
       // A command may divide a chapter or give it another number: its author's words go along. Who writes it anew says it.
