@@ -1,4 +1,4 @@
-import { diff3Merge, diffComm, diffPatch } from 'node-diff3';
+import { diffPatch } from 'node-diff3';
 import { changeBetween } from './lineDiff';
 import { TELLING_LENGTH } from './textLikeness';
 
@@ -26,14 +26,14 @@ const SENTENCES = /(?<![\r\n])(?=[\r\n])|(?<=[。！？][”’」』）】〉�
 const beginsParagraph = (part: string): boolean => /^[\r\n]/.test(part);
 
 /** What stands before the first word of a part. */
-const edgeOf = (part: string): string => /^[^\p{L}\p{N}\p{P}]*/u.exec(part)?.[0] ?? '';
+export const edgeOf = (part: string): string => /^[^\p{L}\p{N}\p{P}]*/u.exec(part)?.[0] ?? '';
 
 /** Neighbouring characters, since Chinese leaves no spaces between words. */
 const pairsIn = (text: string): ReadonlySet<string> =>
   new Set(Array.from(text.slice(1), (_, at) => text.slice(at, at + 2)));
 
 /** Whether a part still says some of what it said. Two that have nothing to do with each other share hardly a tenth. */
-function isReworded(old = '', now = ''): boolean {
+export function isReworded(old = '', now = ''): boolean {
   const [before, after] = [pairsIn(old.trim()), pairsIn(now.trim())];
   const shared = [...before].filter((pair) => after.has(pair)).length;
   return shared > 0 && shared * 4 >= Math.min(before.size, after.size);
@@ -61,7 +61,7 @@ function isDivided(was = '', is = ''): boolean {
 }
 
 /** Follows each sentence of a text into another that was made of it. */
-function placesIn(before: string, text: string): readonly Place[] {
+export function placesIn(before: string, text: string): readonly Place[] {
   const parts = sentencesIn(before);
   const are = [...parts];
   const added = parts.map(() => '');
@@ -85,39 +85,28 @@ function placesIn(before: string, text: string): readonly Place[] {
   return parts.map((was, i) => ({ was, is: are[i] ?? '', added: added[i] ?? '' }));
 }
 
-/** What others have changed in a text, in as few words as tell it from what its author has written there. */
-export function changedSentences(before: string, now: string) {
-  let to = 0;
-  const changes = placesIn(before, now).flatMap(({ was, is, added }) => {
-    const from = to;
-    to += was.length;
-    if (is === was) return [{ from: to, to, insert: added }];
-    if (!isReworded(was, is)) {
-      const { head } = changeBetween(edgeOf(was), edgeOf(is + added));
-      return [
-        { from: from + head, to, insert: '' },
-        { from: to, to, insert: (is + added).slice(head) },
-      ];
-    }
-    const { head, tail } = changeBetween(was, is);
-    // Words that have come into a sentence belong to it, as those do that were changed.
-    const start = head + tail === was.length ? Math.max(0, head - 1) : head;
-    return [
-      { from: from + start, to: to - tail, insert: is.slice(start, is.length - tail) },
-      { from: to, to, insert: added },
-    ];
-  });
-  return changes.filter(({ from, to, insert }) => from < to || insert !== '');
-}
-
 /** A sentence of which each of two has changed other words; none where much of it is new. */
 function joinWords(was: string, own: string, others: string): string | undefined {
-  const stays = (text: string) =>
-    diffComm([...was], [...text]).reduce((sum, { common = [] }) => sum + common.length, 0);
-  if (Math.min(stays(own), stays(others)) * 2 < was.length) return undefined;
-  const parts = diff3Merge([...own], [...was], [...others], { excludeFalseConflicts: true });
-  if (parts.some(({ ok }) => !ok)) return undefined;
-  return parts.flatMap(({ ok = [] }) => ok).join('');
+  const [mine = [], theirs = []] = [own, others].map((text) =>
+    diffPatch([...was], [...text]).map(({ buffer1: { offset, length }, buffer2 }) => ({
+      offset,
+      length,
+      insert: buffer2.chunk.join(''),
+    })),
+  );
+  const isMuch = (changes: typeof mine) =>
+    changes.reduce((sum, { length }) => sum + length, 0) * 2 > was.length;
+  const isApart = mine.every(({ offset, length }) =>
+    theirs.every((other) => offset + length < other.offset || other.offset + other.length < offset),
+  );
+  if (isMuch(mine) || isMuch(theirs) || !isApart) return undefined;
+  const letters = [...was];
+  for (const { offset, length, insert } of [...mine, ...theirs].sort(
+    (a, b) => b.offset - a.offset,
+  )) {
+    letters.splice(offset, length, insert);
+  }
+  return letters.join('');
 }
 
 /** What two have made of one sentence. */

@@ -1,5 +1,5 @@
 import { ChangeSet, type ChangeSpec, Text } from '@codemirror/state';
-import { changedSentences } from '../../shared/joinTexts';
+import { changedSentences } from '../../shared/changedSentences';
 import { changeBetween } from '../../shared/lineDiff';
 import type { OpenFile } from '../stores/rightPanelTabs';
 import { editableText } from './editor/sourceForm';

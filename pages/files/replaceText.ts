@@ -1,5 +1,5 @@
 import { ChangeSet } from '@codemirror/state';
-import { changedSentences } from '../../shared/joinTexts';
+import { changedSentences } from '../../shared/changedSentences';
 import { changeBetween } from '../../shared/lineDiff';
 import { measureTextareaCaret } from './selection/textareaCaret';
 

@@ -54,6 +54,7 @@ export const DevAnalyticsPanel = import.meta.env.DEV
 export function loadLaterParts(): void {
   requestIdleCallback(() => {
     import('./keptFocus').then(({ keepFocus }) => keepFocus()).catch(() => {});
+    import('./textHabits').then(({ breakTextHabits }) => breakTextHabits()).catch(() => {});
     for (const { load } of [
       ProcessTimeline,
       RightPanel,

@@ -1,7 +1,7 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model';
 import { Selection, type Transaction } from '@milkdown/kit/prose/state';
 import { ReplaceStep } from '@milkdown/kit/prose/transform';
-import { changedSentences } from '../../../shared/joinTexts';
+import { changedSentences } from '../../../shared/changedSentences';
 import { isLineBreak } from './lineBreaks';
 import { isEmptyParagraph } from './meaning';
 
