@@ -1,4 +1,4 @@
-import { joinTexts } from '../../../shared/joinTexts';
+import { joinParts, joinTexts } from '../../../shared/joinTexts';
 import type { ProjectFileChange, ProjectFileEntry } from '../../../shared/records/file';
 import { isMostlyIn } from '../../../shared/textLikeness';
 import { bridge } from '../../bridge/bridge';
@@ -21,6 +21,7 @@ import {
 import { draftOf, forgetMoved, keepDraft } from './keptDrafts';
 import { isBeingLeft } from './leaveDocument';
 import { drafts, leftDrafts, typedDraft } from './openDocument';
+import { saveDraft } from './saveDraft';
 import { collectTyping } from './typing';
 import {
   findMoved,
@@ -173,6 +174,25 @@ function textNow(path: string, changes: readonly Change[]): string {
   return places.map(({ content }) => content).join('\n');
 }
 
+/** Where a chapter was divided and its author has typed into several parts, each takes what has its place there. */
+async function divideTyped(projectId: string, draft: Draft, changes: readonly Change[]) {
+  const { selectedFile: file, draftFileContent: text } = draft;
+  if (!file || !hasUnsavedDraft(draft)) return;
+  const [rest, ...others] = partsOf(file.path, file.content, textsOf(changes));
+  const isWhole = ({ content }: PresentText) =>
+    joinTexts(file.content, text, content) !== undefined;
+  if (!rest || [rest, ...others].some(isWhole)) return;
+  const contents = [rest, ...others].map(({ content }) => content);
+  const [own, ...more] = joinParts(file.content, text, contents) ?? [];
+  if (own === undefined) return;
+  const saving = others.map((part, index) =>
+    saveDraft(projectId, { selectedFile: part, draftFileContent: more[index] ?? part.content }),
+  );
+  const outcomes = await Promise.all(saving);
+  if (outcomes.some(({ kind }) => kind === 'changed on disk')) return;
+  workspace().reloadOpenFile({ ...file, content: rest.content }, own);
+}
+
 /** Follows what the agent has moved, or an undo of its work. */
 export async function followMoves(projectId: string, changes: readonly Change[]): Promise<void> {
   const saved = pathsSavedMeanwhile(projectId);
@@ -184,6 +204,8 @@ export async function followMoves(projectId: string, changes: readonly Change[])
   const saves = moveSaves(projectId, (path, own) => placeNow(path, own.text, own, changes));
   for (const path of there) forgetSaves(projectId, saves.get(path) ?? path);
   if (workspace().selectedProjectId !== projectId) return;
+  collectTyping();
+  for (const draft of drafts()) await divideTyped(projectId, draft, changes).catch(() => {});
   const documents = [...drafts(), ...(await waitingDrafts(projectId))];
   const found = documents.flatMap((draft) => {
     const { selectedFile: file, draftFileContent: text } = draft;

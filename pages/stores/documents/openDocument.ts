@@ -130,8 +130,8 @@ export async function followDisk(read = bridge.readFile): Promise<void> {
   // What an agent writes is taken back below its answer, and is no step of the author's.
   const isJoined = isOwn || hasAgent(projectId);
   if (text !== undefined) workspace().reloadOpenFile({ ...file, isJoined }, text);
-  // What was saved may yet come to another file, where an agent divides the document.
-  const isAsked = text === undefined && (isUnsaved || !hasAgent(projectId));
+  // Until an agent has ended, what has no place here may find it in another file.
+  const isAsked = text === undefined && !hasAgent(projectId);
   workspace().setPendingDiskFilePath(isAsked ? opened.path : null);
   // All that was typed is in the file already: kept any longer, it would hide what comes there next.
   if (isUnsaved && text === file.content) await forgetDraft(projectId, opened.path);
@@ -148,8 +148,8 @@ export async function isGone(projectId: string, path: string): Promise<boolean> 
 export async function noticeGone(): Promise<void> {
   const { selectedProjectId: projectId, selectedFile: opened } = workspace();
   if (!projectId || !opened || !canBeSaved(projectId, opened)) return;
-  // What an agent deletes, its answer can bring back: `followChanges` looks after that.
-  if (hasAgent(projectId) && !typedDraft(opened.path)) return;
+  // Where an agent has put it, and whether its answer can bring it back, is known at its end.
+  if (hasAgent(projectId)) return;
   const isLast = (await isGone(projectId, opened.path)) && isShown(projectId, opened.path);
   if (isLast) workspace().setPendingDiskFilePath(opened.path);
 }

@@ -957,9 +957,11 @@ test('a chapter that an agent deletes is closed at its end, unless its author wr
     expect(workspace().pendingDiskFilePath).toBe(null);
     type('雾散。');
     await noticeGone();
-    expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
+    expect(workspace().pendingDiskFilePath).toBe(null);
   });
   await followChanges('雾渡', ['正文/第二章.md', CHAPTER]).catch(() => {});
+  await noticeGone();
+  expect(workspace().pendingDiskFilePath).toBe(CHAPTER);
   const files = workspace().rightPanelTabs.filter((tab) => tab.kind === 'files');
   expect(files.map(({ selectedFile }) => selectedFile?.path)).toEqual([undefined, CHAPTER]);
   type('雾。');
