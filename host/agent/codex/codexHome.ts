@@ -3,7 +3,6 @@ import { mkdir, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promi
 import { join, relative } from 'node:path';
 import { isRecord, textOf } from '../../../shared/jsonValues';
 import { messageOf } from '../../../shared/messageOf';
-import { describeRunFailure } from '../../../shared/runFailure';
 import { readJsonFile, writeJsonFileAtomically } from '../../disk/jsonFiles';
 import { removeFolder } from '../../disk/onceReleased';
 import { scriptProgram } from './scriptProgram';
@@ -159,17 +158,6 @@ const BROKEN =
  */
 export const hasBrokenDown = (error: unknown): boolean =>
   BROKEN.test(messageOf(error)) && !isBusy(error);
-
-const CONNECTION_LOST = ['MODEL_STREAM_INTERRUPTED', 'network_failed'];
-
-/**
- * Whether a service may do better later: it has too much to do or breaks down now and then, and a machine that is put
- * to sleep loses its connections. What a service refuses, as for used-up credit, it refuses later too.
- */
-export const mayPass = (error: unknown): boolean =>
-  isBusy(error) ||
-  hasBrokenDown(error) ||
-  CONNECTION_LOST.includes(describeRunFailure({ error }).errorCode);
 
 /**
  * The `node` of the agent's commands: the program that runs the workbench, in its script mode. The

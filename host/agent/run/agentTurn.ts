@@ -29,7 +29,6 @@ import {
   holdThread,
   isBusy,
   isThreadLost,
-  mayPass,
   saveThread,
 } from '../codex/codexHome';
 import { executeCodex } from '../codex/executeCodex';
@@ -39,6 +38,7 @@ import type { Recollection } from '../prompts/history';
 import { toolServer } from '../tools/codexTools';
 import { type AgentRun, hasWorkedSince } from './agentRun';
 import { rememberAgentProcess } from './leftoverAgents';
+import { mayPass } from './mayPass';
 import { keepSpokenReply } from './spokenReply';
 import { watchFolder, watchStopLoss } from './stopLossWatch';
 import { openTurnModel, type TurnModel } from './turnModel';
