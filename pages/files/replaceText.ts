@@ -3,15 +3,24 @@ import { changedSentences } from '../../shared/changedSentences';
 import { changeBetween } from '../../shared/lineDiff';
 import { measureTextareaCaret } from './selection/textareaCaret';
 
+/** A browser puts in more lines than these sooner with the whole text. */
+const MANY_LINES = 300;
+
 /** Writes another text over an area's, where the two differ. The caret stands behind that. */
 export function rewrite(area: HTMLTextAreaElement, text: string): void {
   const { value: old } = area;
   if (old === text) return;
   const { head, tail } = changeBetween(old, text);
+  const end = text.length - tail;
+  const insert = text.slice(head, end);
   area.setSelectionRange(head, old.length - tail);
   // An edit, for a browser lays out a long text anew that is put in its place.
-  document.execCommand('insertText', false, text.slice(head, text.length - tail));
-  if (area.value !== text) area.value = text;
+  if (insert.split('\n', MANY_LINES).length < MANY_LINES) {
+    document.execCommand('insertText', false, insert);
+  }
+  if (area.value === text) return;
+  area.value = text;
+  area.setSelectionRange(end, end);
 }
 
 /** How far below the top of an area's text a letter of it stands. */
