@@ -7,6 +7,11 @@ import { isMostlyIn, trimmedLines } from '../../shared/textLikeness';
  * An agent may write a chapter from an older reading, and so leave out what its author has saved there since. Or it
  * gives somebody another name in all chapters, also in words that it has never read. The first text it says itself, in
  * the call that writes it. The second a command makes of what stands there, and no call holds a line of that.
+ *
+ *   the agent reads            雾。灯灭了。
+ *   its author saves           雾。她笑了。灯灭了。
+ *   it writes from memory      雾。灯还亮着。
+ *   at the end of its step     雾。她笑了。灯还亮着。
  */
 
 /** A shell or JSON may have marked some of the signs. */
@@ -26,8 +31,11 @@ function isPutInOldOrder(before: string, text: string, now: string): boolean {
 
 /** A text with those of the changes since then whose words a request quotes. */
 function withQuoted(before: string, text: string, request: string): string {
-  const isQuoted = (words: string) =>
-    words.length > 2 && request.includes(words.trim().replace(/\p{P}$/u, ''));
+  const isQuoted = (words: string) => {
+    const told = words.trim().replace(/\p{P}$/u, '');
+    // One or two letters stand in any request.
+    return told.length > 2 && request.includes(told);
+  };
   let known = before;
   for (const { from, to, insert } of changedSentences(before, text).toReversed()) {
     if (isQuoted(insert || before.slice(from, to)))
