@@ -31,14 +31,14 @@ function isPutInOldOrder(before: string, text: string, now: string): boolean {
 
 /** A text with those of the changes since then whose words a request quotes. */
 function withQuoted(before: string, text: string, request: string): string {
-  const isQuoted = (words: string) => {
+  const isQuoted = (words: string, other: string) => {
     const told = words.trim().replace(/\p{P}$/u, '');
-    // One or two letters stand in any request.
-    return told.length > 2 && request.includes(told);
+    // One or two letters stand in any request. What both texts say may be meant where nobody has changed it.
+    return told.length > 2 && request.includes(told) && !other.includes(told);
   };
   let known = before;
   for (const { from, to, insert } of changedSentences(before, text).toReversed()) {
-    if (isQuoted(insert || before.slice(from, to)))
+    if (insert ? isQuoted(insert, before) : isQuoted(before.slice(from, to), text))
       known = known.slice(0, from) + insert + known.slice(to);
   }
   return known;
