@@ -142,7 +142,11 @@ function joinAdded(own: string, others: string, isPassage: boolean): string | un
   const isBelow = beginsParagraph(own) && !beginsParagraph(others);
   const isBehind = isPassage && !beginsParagraph(others);
   const [first, next] = isBelow || isBehind ? [others, own] : [own, others];
-  return isBehind || beginsParagraph(next) ? first + next : undefined;
+  // Where both hold the same sentence, one has gone on from the other's.
+  const hasShared = own
+    .split(SENTENCES)
+    .some((part) => part.trim() && others.includes(part.trim()));
+  return hasShared && !isBehind && !beginsParagraph(next) ? undefined : first + next;
 }
 
 /** Whether the other text has a place for what has come. */

@@ -848,6 +848,13 @@ test.each([
     both: '雾浓。\n\n船慢慢靠岸。她笑了。\n\n灯。',
   },
   {
+    where: 'the same place, each with a sentence,',
+    before: '雾浓。\n\n船靠了岸。\n\n灯。',
+    own: '雾浓。\n\n船靠了岸。她笑了。\n\n灯。',
+    others: '雾浓。\n\n船靠了岸。桨收起来了。\n\n灯。',
+    both: '雾浓。\n\n船靠了岸。她笑了。桨收起来了。\n\n灯。',
+  },
+  {
     where: 'the next row of a table',
     before: '| 渡口 | 退修 |\n| 末班车 | 未写 |\n| 借伞 | 已付 |',
     own: '| 渡口 | 退修 |\n| 末班车 | 写完 |\n| 借伞 | 已付 |',
@@ -870,7 +877,11 @@ test.each([
 
 const fog = '雾从河心慢慢地起来。';
 test.each([
-  ['what two add to one sentence', `${fog}船。\n灯。\n钟。`, `${fog}桥。\n灯。\n钟。`],
+  [
+    'what two add to one sentence, of which one knew the other’s,',
+    `${fog}船。钟响。\n灯。\n钟。`,
+    `${fog}桥。船。\n灯。\n钟。`,
+  ],
   ['what two move elsewhere', `灯。\n${fog}\n钟。`, `灯。\n钟。\n${fog}`],
   ['what one adds to a paragraph that the other deletes', `${fog}船来。\n灯。\n钟。`, '灯。\n钟。'],
   [
