@@ -93,7 +93,11 @@ function describeChanges(
     begins.push(step.left);
   }
   ends.push(last);
-  return begins.flatMap((begin, index) => describeChange(path, begin, ends[index]) ?? []);
+  const changes = begins.flatMap((begin, index) => describeChange(path, begin, ends[index]) ?? []);
+  const change = changes.at(-1);
+  const isAuthors = change?.action === 'modify' && steps.at(-1)?.isAuthors;
+  if (!isAuthors || !after || change.nextHash === after.hash) return changes;
+  return [...changes.slice(0, -1), { ...change, endHash: after.hash }];
 }
 
 /**

@@ -38,6 +38,7 @@ export interface Replacement {
   readonly path: string;
   readonly found: FileDigest | undefined;
   readonly left: FileDigest | undefined;
+  readonly isAuthors?: boolean;
 }
 
 /** What somebody has written. */

@@ -18,7 +18,7 @@ import { fileExists, isFolder, readIfPresent } from '../disk/existence';
 import { resolveProjectPath, resolveWritablePath } from '../disk/projectPaths';
 import { explainRefusal } from '../disk/refusals';
 import { replaceDocument } from '../disk/replaceDocument';
-import { MAX_KEPT_BYTES } from '../disk/threads/digests';
+import { digestBytes, MAX_KEPT_BYTES } from '../disk/threads/digests';
 import { keepRemoved, keepTaken, readRemoved } from '../projects/keptForUndo';
 import { requireProject, touchProject } from '../projects/projectStore';
 import { changedLines, textBefore } from './diffText';
@@ -160,7 +160,10 @@ export async function listRevertedChanges(
   changes: readonly ProjectFileChange[],
 ): Promise<string[]> {
   const project = await requireProject(projectId);
-  const last = [...lastChanges(joinChanges(changes).map(turned))];
+  const taken = await Promise.all(
+    joinChanges(changes).map((change) => asTaken(projectId, change).catch(() => change)),
+  );
+  const last = [...lastChanges(taken.map(turned))];
   const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>
     resolveProjectPath(project, path)
       .then((file) => isReverted(projectId, file, change))
@@ -306,18 +309,38 @@ async function restore(
   return { done, changeIds, skipped };
 }
 
+/** A change as if it had been made beside what its author has written in other lines of `now`. */
+function beside(change: JoinedChange, now: string): JoinedChange | undefined {
+  const [before, written] = [textBefore(change), change.nextContent];
+  if (before === undefined || written === undefined) return undefined;
+  const previousContent = joinTexts(written, now, before);
+  return previousContent === undefined
+    ? undefined
+    : { ...change, previousContent, nextContent: now };
+}
+
 /**
- * A change as its file is now, where others have only brought back what it had left out: the editor does so by itself, often
- * after the end of the run. An undo takes that along, since it stood there before, and keeps it to make the change again.
+ * A change as its file is now. What its author had written there by the end of the run stays in an undo. What others have
+ * only brought back, since the agent had left it out, goes along: it stood there before. The text that is taken back is
+ * kept to make the change again.
  */
-async function withPutBack(project: ProjectRecord, change: JoinedChange): Promise<JoinedChange> {
-  const { id, nextContent: written } = change;
+async function asItIsNow(project: ProjectRecord, change: JoinedChange): Promise<JoinedChange> {
+  const { id, nextContent: written, endHash } = change;
   const file = await resolveProjectPath(project, change.path);
-  const [before, now] = [textBefore(change), await readCurrentTextIfPresent(file)];
+  const now = await readCurrentTextIfPresent(file);
   if (now === written) await keepTaken(project.id, id);
-  if (!hasOnlyGotBack(before, written, now)) return change;
-  await keepTaken(project.id, id, now);
-  return { ...change, nextContent: now };
+  if (now === undefined || now === written) return change;
+  const isAsRunLeftIt = endHash !== undefined && digestBytes(Buffer.from(now)).hash === endHash;
+  if (!isAsRunLeftIt && !hasOnlyGotBack(textBefore(change), written, now)) return change;
+  const joined = beside(change, now);
+  if (joined) await keepTaken(project.id, id, now);
+  return joined ?? change;
+}
+
+/** A change as an undo has found it. */
+async function asTaken(projectId: string, change: JoinedChange): Promise<JoinedChange> {
+  const text = await readRemoved(projectId, change.id);
+  return (text && beside(change, `${text}`)) || change;
 }
 
 /** What stands of `others`, which the same reply has made in other files, holds all that was moved together with it. */
@@ -328,7 +351,7 @@ export async function revertProjectFileChanges(
 ): Promise<FileChangeRevertResult> {
   const project = await requireProject(projectId);
   const present = await mapWithConcurrency(joinChanges(changes), 8, (change) =>
-    withPutBack(project, change).catch(() => change),
+    asItIsNow(project, change).catch(() => change),
   );
   const paths = new Set(changes.map(({ path }) => path));
   const elsewhere = joinChanges(others.filter(({ path }) => !paths.has(path)));
@@ -340,10 +363,9 @@ export async function applyProjectFileChanges(
   projectId: string,
   changes: readonly ProjectFileChange[],
 ): Promise<FileChangeApplyResult> {
-  const taken = await mapWithConcurrency(joinChanges(changes), 8, async (change) => {
-    const text = await readRemoved(projectId, change.id);
-    return turned(text ? { ...change, nextContent: `${text}` } : change);
-  });
+  const taken = await mapWithConcurrency(joinChanges(changes), 8, async (change) =>
+    turned(await asTaken(projectId, change)),
+  );
   const { done, ...rest } = await restore(projectId, taken);
   return { applied: done, ...rest };
 }

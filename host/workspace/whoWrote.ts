@@ -370,7 +370,8 @@ export function watchWriters(
             (by.includes(AUTHOR) ||
               // What stood there at first is with the run.
               (isOwn && !by.includes(runId) && (index === 0 || isKept(found)) && isKept(left)));
-          return [path, known.filter(isStep)];
+          const steps = known.filter(isStep);
+          return [path, steps.map((one) => ({ ...one, isAuthors: one.by.includes(AUTHOR) }))];
         }),
       ),
     /** The first one is what the agent's work is compared with, and later ones are the comparison. */

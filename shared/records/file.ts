@@ -60,6 +60,8 @@ export interface ProjectFileChange {
   readonly previousHash?: string;
   /** SHA-256 of the file as the run left it; older records have none. */
   readonly nextHash?: string;
+  /** SHA-256 of the file at the end of the run, where its author had written on in it by then. */
+  readonly endHash?: string;
   /** The folders that came or went together with the file, the outer ones first. */
   readonly ownFolders?: readonly string[];
   /** Another run has written to the file as well meanwhile: where nobody can tell the two apart, an undo takes that along. */
