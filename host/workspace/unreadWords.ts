@@ -29,19 +29,42 @@ function isPutInOldOrder(before: string, text: string, now: string): boolean {
   return left === old && old !== own;
 }
 
-/** A text with those of the changes since then whose words a request quotes. */
-function withQuoted(before: string, text: string, request: string): string {
-  const isQuoted = (words: string, other: string) => {
-    const told = words.trim().replace(/\p{P}$/u, '');
-    // One or two letters stand in any request. What both texts say may be meant where nobody has changed it.
-    return told.length > 2 && request.includes(told) && !other.includes(told);
-  };
+/** Whether a request names these words, and with them what is to become of them. Most quote a sentence only to point at it. */
+function isAskedFor(request: string, words: string, verbs: RegExp): boolean {
+  const told = words.trim().replace(/\p{P}$/u, '');
+  const at = told.length > 2 ? request.indexOf(told) : -1;
+  const around =
+    request.slice(Math.max(0, at - 8), at) + request.slice(at + told.length).slice(0, 8);
+  return at >= 0 && verbs.test(around);
+}
+
+const TAKE_OUT = /删|去掉|拿掉|划掉|不要/;
+const BRING_BACK = /加回|放回|补回|找回|恢复|还原/;
+
+/** A text with those of the changes since then that a request wants to have undone: by it, the agent knows them. */
+function withAsked(before: string, text: string, request: string): string {
   let known = before;
   for (const { from, to, insert } of changedSentences(before, text).toReversed()) {
-    if (insert ? isQuoted(insert, before) : isQuoted(before.slice(from, to), text))
-      known = known.slice(0, from) + insert + known.slice(to);
+    const isAsked = insert
+      ? !before.includes(insert.trim()) && isAskedFor(request, insert, TAKE_OUT)
+      : isAskedFor(request, before.slice(from, to), BRING_BACK);
+    if (isAsked) known = known.slice(0, from) + insert + known.slice(to);
   }
   return known;
+}
+
+/** Letters and marks of a text, and not of the command around it. */
+const OF_TEXT = /[\p{Script=Han}，。！？；：、…—“”‘’「」『』]/u;
+
+/** Whether a call names a line to do something to it. A chapter that it writes may have the same line in another place. */
+function isNamedIn(call: string, line: string): boolean {
+  for (let at = call.indexOf(line); at >= 0; at = call.indexOf(line, at + 1)) {
+    const [before = '', after = ''] = [call[at - 1], call[at + line.length]];
+    // Of a break between two lines, the letter is left.
+    const isWritten = before === 'n' && /[nr]/.test(after);
+    if (!isWritten && !OF_TEXT.test(before) && !OF_TEXT.test(after)) return true;
+  }
+  return false;
 }
 
 /** Whether an agent has left out words unread, if possible with the saved text as it is without these. */
@@ -195,7 +218,7 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       saying = text;
       // What it takes out by name, it knows.
       for (const known of documents.values()) {
-        known.unread &&= new Set([...known.unread].filter((line) => !text.includes(line)));
+        known.unread &&= new Set([...known.unread].filter((line) => !isNamedIn(text, line)));
       }
     },
     /** It has looked at a part of the document: these lines alone it has not seen. */
@@ -209,12 +232,12 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
       Object.assign(at(path), nothing, { isRead: true, isChanged: false });
     },
     /**
-     * Since its last answer, its author has gone on from a text that it knows. What their `request` quotes, it has read.
+     * Since its last answer, its author has gone on from a text that it knows. What their `request` wants to have undone, it knows.
      */
     onWrittenBefore(path: string, before: string, text: string, request: string): void {
       // What it has just left out is not there to be known.
       if (leftOut.get(path)) return;
-      const asRead = withQuoted(before, text, request);
+      const asRead = withAsked(before, text, request);
       const [lines, now] = [new Set(linesOf(asRead)), new Set(linesOf(text))];
       const own = linesOf(text).filter((line) => !lines.has(line));
       const deleted = new Set([...lines].filter((line) => !now.has(line)));
