@@ -188,17 +188,33 @@ function countSentences(text: string): ReadonlyMap<string, number> {
   return counts;
 }
 
+const NEAR = 4;
+
+/** Whether a sentence comes again soon after it. */
+function isRepeated(text: string, sentence: string): boolean {
+  const sentences = text.split(SENTENCES).map((part) => part.trim());
+  return sentences.some(
+    (one, at) => one === sentence && sentences.slice(at + 1, at + NEAR).includes(sentence),
+  );
+}
+
 /** Whether a sentence that both have moved, deleted or added stands there twice, or nowhere. */
 function isMiscounted(joined: string, before: string, ...both: readonly string[]): boolean {
   const [now, old, ...theirs] = [joined, before, ...both].map(countSentences);
-  const sentences = new Set(theirs.flatMap((counts) => [...counts.keys()]));
-  return [...sentences].some((sentence) => {
-    const counts = theirs.map((its) => its.get(sentence) ?? 0);
-    const count = now?.get(sentence) ?? 0;
-    // A short one that was there already may come again anywhere.
-    const isTelling = sentence.length >= TELLING_LENGTH || !old?.has(sentence);
-    return isTelling && (count < Math.min(...counts) || count > Math.max(...counts));
-  });
+  // A short one that was there already may come again anywhere.
+  const sentences = [...new Set(theirs.flatMap((counts) => [...counts.keys()]))].filter(
+    (sentence) => sentence.length >= TELLING_LENGTH || !old?.has(sentence),
+  );
+  const countsOf = (sentence: string) => theirs.map((counts) => counts.get(sentence) ?? 0);
+  const countOf = (sentence: string) => now?.get(sentence) ?? 0;
+  const twice = sentences.filter((one) => countOf(one) > Math.max(...countsOf(one)));
+  // Both may have written the same short one, such as a nod: not several, nor so close together.
+  const isSame = (one: string) => one.length >= TELLING_LENGTH || isRepeated(joined, one);
+  return (
+    twice.length > 1 ||
+    twice.some(isSame) ||
+    sentences.some((one) => countOf(one) < Math.min(...countsOf(one)))
+  );
 }
 
 /** A text with what two have added to it alike: to them, it stood there as well. */
