@@ -118,9 +118,9 @@ export function followUnread(leftOut: Map<string, LeftOut>) {
     const isMade = (line: string) => isOwn && !older.has(line) && !isKnown(line);
     const { asRead = '', text = '' } = saved ?? {};
     // A chapter may be written anew altogether: then none of its old words have a place.
+    const sentences = () => found.slice(1).flatMap((line) => line.split(/[。！？]/));
     const isOther = () =>
-      !now.slice(1).some((line) => older.has(line)) &&
-      joinTexts(asRead, text, whole.at(-1) ?? '') === undefined;
+      !sentences().some((one) => one.length > 2 && now.slice(1).some((line) => line.includes(one)));
     // Whoever moves a document, or goes by its text as it is now, takes out on purpose what stood there before it began.
     const isSaid = () => now.length > 0 && now.every(isKnown);
     const isFromMemory = earlier !== undefined && isOwn && isSaid() && !isOther();

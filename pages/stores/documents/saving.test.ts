@@ -855,6 +855,13 @@ test.each([
     both: '雾浓。\n\n船靠了岸。她笑了。桨收起来了。\n\n灯。',
   },
   {
+    where: 'another place, with the same short line,',
+    before: '雾浓。\n\n船靠了岸。\n\n桨收起来了。\n\n灯。',
+    own: '雾浓。\n\n“嗯。”她说。\n\n船靠了岸。\n\n桨收起来了。\n\n灯。',
+    others: '雾浓。\n\n船靠了岸。\n\n桨收起来了。\n\n灯。\n\n“嗯。”他没有动。',
+    both: '雾浓。\n\n“嗯。”她说。\n\n船靠了岸。\n\n桨收起来了。\n\n灯。\n\n“嗯。”他没有动。',
+  },
+  {
     where: 'the next row of a table',
     before: '| 渡口 | 退修 |\n| 末班车 | 未写 |\n| 借伞 | 已付 |',
     own: '| 渡口 | 退修 |\n| 末班车 | 写完 |\n| 借伞 | 已付 |',
