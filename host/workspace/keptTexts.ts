@@ -38,6 +38,7 @@ export interface Replacement {
   readonly path: string;
   readonly found: FileDigest | undefined;
   readonly left: FileDigest | undefined;
+  /** It was the author of the work. */
   readonly isAuthors?: boolean;
 }
 

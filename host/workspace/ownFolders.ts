@@ -10,7 +10,8 @@ import { inThread } from '../disk/threads/inThread';
 export async function followFolders({ folderPath }: ProjectRecord) {
   const list = async () => new Set(await inThread('listFoldersCompared', folderPath));
   const before = await list();
-  return async (changes: readonly ProjectFileChange[]): Promise<ProjectFileChange[]> => {
+  return async (changes: ProjectFileChange[]): Promise<ProjectFileChange[]> => {
+    if (changes.every(({ action }) => action === 'modify')) return changes;
     const after = await list();
     return changes.map((change) => {
       const others = change.action === 'create' ? before : after;

@@ -160,8 +160,8 @@ export async function listRevertedChanges(
   changes: readonly ProjectFileChange[],
 ): Promise<string[]> {
   const project = await requireProject(projectId);
-  const taken = await Promise.all(
-    joinChanges(changes).map((change) => asTaken(projectId, change).catch(() => change)),
+  const taken = await mapWithConcurrency(joinChanges(changes), 8, (change) =>
+    asTaken(projectId, change).catch(() => change),
   );
   const last = [...lastChanges(taken.map(turned))];
   const areReverted = await mapWithConcurrency(last, 8, ([path, change]) =>

@@ -69,6 +69,7 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
     const strange = new Set(
       changes.filter((one) => !isWrittenAlone(one) || !isKnown(one.path, hashBefore(one))),
     );
+    const said = new Set(changes.filter((change) => hasWritten(events, change)));
     const hasMoved = changes.some(({ action }) => action === 'delete');
     const moves = strange.size > 0 || hasMoved ? groupMoves(changes) : undefined;
     const textLeft = (change: ProjectFileChange) => {
@@ -78,7 +79,7 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
       const isSeen =
         isKnown(path, nextHash) ||
         !moves?.get(change)?.some((moved) => strange.has(moved)) ||
-        hasWritten(events, change);
+        said.has(change);
       return isRead || (isSeen && isWrittenAlone(change)) ? nextHash : UNSEEN;
     };
     const learn = (path: string, how: Learnt) =>
@@ -92,8 +93,7 @@ function textsKnown(runs: readonly (readonly RunEvent[])[]): KnownTexts {
       // What it gives another name, it still knows.
       if (action === 'create') learnt.set(path, learnt.get(from?.path ?? '') ?? []);
       if (writtenHash) learn(path, writtenHash);
-      else if (hasWritten(events, change) || read.get(path)?.includes(nextHash))
-        learn(path, { left });
+      else if (said.has(change) || read.get(path)?.includes(nextHash)) learn(path, { left });
       else learn(path, { found: from && textBefore(from), left });
     }
     const left = changes.map((change) => [change.path, textLeft(change)] as const);

@@ -212,8 +212,9 @@ async function putBack(
 ): Promise<void> {
   const { id } = project;
   const leftOut = folders.get(id)?.leftOut ?? new Map<string, LeftOut>();
+  if (latest.size === 0) return;
   const files = written();
-  if (latest.size === 0 || ![...files.keys()].some(unread.savedWords)) return;
+  if (![...files.keys()].some(unread.savedWords)) return;
   const missed = [...leftOut].flatMap(([path, isLeftOut]) => (isLeftOut ? path : []));
   const texts = new Map(Array.from(files, ([path, left]) => [path, left && textOf(left)]));
   for (const [path, text] of unread.putBack(texts, (path) => latest.has(path))) {

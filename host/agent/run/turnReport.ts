@@ -126,11 +126,8 @@ export function createTurnReport(run: AgentRun, mark: string) {
       const lines = unshown.get(hash) ?? all;
       // Of two texts that are shown at once, the last line of one and the first of the next may stand on one line.
       const isAtEdge = (line: string) =>
-        [...shown].some(
-          (one) =>
-            (line === all.at(-1) && one.startsWith(line)) ||
-            (line === all[0] && one.endsWith(line)),
-        );
+        (line === all.at(-1) && [...shown].some((one) => one.startsWith(line))) ||
+        (line === all[0] && [...shown].some((one) => one.endsWith(line)));
       const rest = lines.filter((line) => !shown.has(line) && !isAtEdge(line));
       if (rest.length === 0) return { path, hash, text };
       unshown.set(hash, rest);
